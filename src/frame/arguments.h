@@ -1,0 +1,62 @@
+// How every routine checks its arguments: pointers first, INFO before all others, then the values
+// in the order LAPACK tests them. The first fault is reported, once.
+//
+//   bool CheckGetrf(const int* m, const int* n, const T* a, const int* lda, const int* ipiv,
+//                   int* info) {
+//     return CheckArguments<T>("GETRF", info, {m, n, a, lda, ipiv}, [&] {
+//       return *m < 0 ? 1 : *n < 0 ? 2 : *lda < std::max(1, *m) ? 4 : 0;
+//     });
+//   }
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "frame/element.h"
+
+namespace qlapack {
+
+/// "GETRF" becomes "DGETRF" for double.
+template <class T>
+std::string RoutineName(std::string_view name) {
+  return std::string(1, ElementTraits<T>::kLetter).append(name);
+}
+
+/// Reports argument `position` of `name` as NULL, through the service library.
+void ReportNull(std::string_view name, int position);
+
+/// Reports argument `position` of `name` as a bad value, through the process's xerbla_.
+void ReportValue(std::string_view name, int position);
+
+/// For routines without INFO: reports the first NULL of the arguments 1, 2, ... and returns minus
+/// its position, or returns 0.
+int CheckPointers(std::string_view name, std::initializer_list<const void*> arguments);
+
+/// Stands in a list of pointers for an array that a workspace query leaves alone.
+inline const void* UnlessQuery(bool query, const void* array) {
+  static constexpr char kUntested = 0;
+  return query ? &kUntested : array;
+}
+
+/// Checks a LAPACK routine whose last argument is INFO. `arguments` are all the others in order;
+/// `badValue` returns the position of the first bad value, or 0, and runs when no pointer is NULL.
+/// Sets INFO to 0 or minus the position of the fault, and returns whether the routine may go on.
+template <class T, class BadValue>
+bool CheckArguments(std::string_view routine, int* info,
+                    std::initializer_list<const void*> arguments, BadValue badValue) {
+  const std::string name = RoutineName<T>(routine);
+  if (info == nullptr) {
+    ReportNull(name, static_cast<int>(arguments.size()) + 1);
+    return false;
+  }
+  *info = CheckPointers(name, arguments);
+  if (*info != 0) return false;
+  if (const int position = badValue()) {
+    *info = -position;
+    ReportValue(name, position);
+  }
+  return *info == 0;
+}
+
+}  // namespace qlapack

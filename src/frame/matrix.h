@@ -1,0 +1,33 @@
+// Threaded copy, setting and row interchanges of column-major matrices.
+#pragma once
+
+#include "frame/element.h"
+
+namespace qlapack {
+
+/// B := A on the upper triangle ("U"), the lower one ("L") or all of an m x n matrix (any other
+/// letter); the diagonal belongs to both triangles.
+template <class T>
+void Lacpy(const char* uplo, const int* m, const int* n, const T* a, const int* lda, T* b,
+           const int* ldb);
+
+/// The same for callers that hold a thread budget already.
+template <class T>
+void LacpyWithThreads(const char* uplo, int m, int n, const T* a, int lda, T* b, int ldb,
+                      int maxThreads, int policy);
+
+/// Sets the off-diagonal elements of a triangle, or of all of A, to alpha and the diagonal to beta.
+template <class T>
+void Laset(const char* uplo, const int* m, const int* n, const T* alpha, const T* beta, T* a,
+           const int* lda);
+template <class T>
+void LasetWithThreads(const char* uplo, int m, int n, T* a, int lda, int maxThreads, int policy,
+                      T alpha, T beta);
+
+/// Interchanges row i with row ipiv(i) for i = k1, ..., k2 (1-based) in all n columns; with a
+/// negative incx in the opposite order, which undoes it.
+template <class T>
+void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
+           const int* incx);
+
+}  // namespace qlapack

@@ -1,0 +1,21 @@
+// The option letters of BLAS and LAPACK as types, for calls inside the library.
+#pragma once
+
+#include "frame/element.h"
+
+namespace qlapack {
+
+enum class Triangle : char { Upper = 'U', Lower = 'L' };
+enum class Side : char { Left = 'L', Right = 'R' };
+enum class Diagonal : char { Unit = 'U', NonUnit = 'N' };
+enum class Op : char { None = 'N', Transpose = 'T', ConjTranspose = 'C' };
+
+constexpr Triangle Opposite(Triangle triangle) {
+  return triangle == Triangle::Upper ? Triangle::Lower : Triangle::Upper;
+}
+
+/// The conjugate transpose, under the letter that every BLAS routine takes for the type.
+template <class T>
+inline constexpr Op kAdjoint = kIsComplex<T> ? Op::ConjTranspose : Op::Transpose;
+
+}  // namespace qlapack

@@ -1,0 +1,47 @@
+// How many threads a call uses, and how they share what there is to do.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "service/service.h"
+
+namespace qlapack {
+
+/// What a call may use, read once when it begins.
+struct ThreadBudget {
+  int threads;
+  int policy;  ///< a ThreadPolicy
+};
+
+inline ThreadBudget AskThreadBudget() {
+  const int threads = OrvGetMaxThreads();
+  return {threads, OrvGetThreadUsingPolicy()};
+}
+
+/// The rule of routines that have a measured thread count for the problem's size: it counts under
+/// the tuned policy; under the automatic one only a single thread does; else all threads work.
+inline int TunedThreadRule(ThreadBudget budget, int tuned) {
+  if (budget.policy == ThreadPolicyTuned) return tuned;
+  if (budget.policy == ThreadPolicyAuto && tuned == 1) return 1;
+  return budget.threads;
+}
+
+/// A range of consecutive indices: begin, ..., end - 1.
+struct Range {
+  std::int64_t begin;
+  std::int64_t end;
+
+  std::int64_t Count() const { return end - begin; }
+};
+
+/// The part of 0, ..., count - 1 that one of `members` takes: they take consecutive ranges in
+/// order, and the first (count mod members) of them one more than the others.
+inline Range Share(std::int64_t count, std::int64_t members, std::int64_t member) {
+  const std::int64_t each = count / members;
+  const std::int64_t extra = count % members;
+  const std::int64_t begin = member * each + std::min(member, extra);
+  return {begin, begin + each + (member < extra)};
+}
+
+}  // namespace qlapack

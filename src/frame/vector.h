@@ -1,0 +1,28 @@
+// The library's own vector routines: serial, without state, never reporting an error except Fill.
+// Each exists by reference, as Fortran passes arguments, and by value.
+#pragma once
+
+#include <cstdint>
+
+#include "frame/element.h"
+
+namespace qlapack {
+
+/// y := x. A negative increment starts at the far end of its vector, as in BLAS.
+template <class T>
+void VectorCopy(const int* n, const T* x, const int* incx, T* y, const int* incy);
+template <class T>
+void VectorCopyByValue(int n, const T* x, int incx, T* y, int incy);
+
+/// x := alpha x. alpha = 0 stores zeros without reading x, so it clears NaN. A negative increment
+/// walks down from x itself.
+template <class T>
+void VectorScale(const int* n, const T* alpha, T* x, const int* incx);
+template <class T>
+void VectorScaleByValue(int n, T alpha, T* x, int incx);
+
+/// The Euclidean norm, without overflow or harmful underflow on the way.
+template <class T>
+Real<T> VectorNorm2(const int* n, const T* x, const int* incx);
+
+}  // namespace qlapack

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <sched.h>
+
+/// What a thread does between two looks at a word that another thread will change: it pauses, and
+/// after some passes gives its core away, since the other thread may be waiting for one.
+class Idle {
+ public:
+  void operator()() {
+    if (++passes_ <= kPassesBeforeYield) {
+      Pause();
+    } else {
+      sched_yield();
+    }
+  }
+
+ private:
+  static constexpr int kPassesBeforeYield = 200;
+
+  static void Pause() {
+#if defined(__aarch64__)
+    asm volatile("yield" ::: "memory");
+#elif defined(__x86_64__)
+    __builtin_ia32_pause();
+#endif
+  }
+
+  int passes_ = 0;
+};

@@ -1,0 +1,36 @@
+#include <omp.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "service/service.h"
+
+namespace {
+
+std::atomic<int> threadsAsSet{0};  // 0: none set
+std::atomic<int> policy{ThreadPolicyTuned};
+std::atomic<int> cfmaAcceleration{0};
+
+bool CanOpenRegion() {
+  return !omp_in_parallel() || omp_get_active_level() < omp_get_max_active_levels();
+}
+
+}  // namespace
+
+int OrvGetMaxThreads() {
+  if (!CanOpenRegion()) return 1;
+  const int asSet = threadsAsSet;
+  return std::max(1, asSet > 0 ? asSet : omp_get_max_threads());
+}
+
+void OrvSetMaxThreads(int count) { threadsAsSet = std::max(count, 0); }
+
+int OrvGetThreadUsingPolicy() { return policy; }
+
+void OrvSetThreadUsingPolicy(int value) {
+  policy = value >= ThreadPolicyAll && value <= ThreadPolicyTuned ? value : ThreadPolicyTuned;
+}
+
+int OrvGetCfmaAccelerationOption() { return cfmaAcceleration; }
+
+void OrvSetCfmaAccelerationOption(int option) { cfmaAcceleration = option == 1; }

@@ -1,0 +1,61 @@
+#include "service/service.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+namespace {
+
+void OnThreads(int count, const std::function<void(int)>& work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Barrier, ShowsEveryMemberWhatTheOthersWrote) {
+  constexpr int kMembers = 5;
+  constexpr int kRounds = 200;
+  TeamBarrierArea barrier;
+  BarrierInit(&barrier, 2);
+  BarrierReinit(&barrier, kMembers);
+  int written[kMembers] = {};
+  int wrong[kMembers] = {};
+
+  OnThreads(kMembers, [&](int member) {
+    for (int round = 1; round <= kRounds; ++round) {
+      written[member] = round;
+      BarrierWait(&barrier, member);
+      for (const int value : written) wrong[member] += value != round;
+      BarrierWait(&barrier, member);
+    }
+  });
+
+  for (const int count : wrong) EXPECT_EQ(count, 0);
+}
+
+TEST(Atomics, LoseNothingBetweenThreads) {
+  constexpr int kThreads = 4;
+  constexpr int kSteps = 2000;
+  int counter = 0;
+  int exchanged = 0;
+  std::int64_t sum = 0;
+
+  OnThreads(kThreads, [&](int) {
+    for (int i = 0; i < kSteps; ++i) {
+      AtomicInc(&counter);
+      AtomicAddInt64(&sum, 3);
+      int expected = AtomicLoad(&exchanged);
+      while (!AtomicCmpxchg(&exchanged, &expected, expected + 1)) {
+      }
+    }
+  });
+
+  EXPECT_EQ(counter, kThreads * kSteps);
+  EXPECT_EQ(exchanged, kThreads * kSteps);
+  EXPECT_EQ(sum, 3 * kThreads * kSteps);
+  EXPECT_EQ(AtomicDec(&counter), kThreads * kSteps - 1);
+  EXPECT_EQ(AtomicAddInt64(&sum, -3), 3 * kThreads * kSteps - 3);
+}
+
+}  // namespace

@@ -1,0 +1,48 @@
+// What a test can see and change from outside the library: reported errors, messages, allocations,
+// thread count and policy. The test program's own definitions of the service functions and of
+// xerbla_ take the place of the libraries' ones.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "service/service.h"
+
+namespace probes {
+
+/// An error report: from xerbla_ (code = argument) or from Xerbla (code = 100000 + argument).
+struct Report {
+  std::string name;
+  int code;
+  bool operator==(const Report&) const = default;
+};
+
+/// The reports and messages since the last call; asking for them clears them.
+std::vector<Report> TakeReports();
+std::vector<std::string> TakeMessages();
+
+/// Makes allocation number n from now on (1 = the next) fail, or every one from n on.
+void FailAllocation(int n);
+void FailAllocationsFrom(int n);
+/// Ends the failing, and returns how many allocations there were since it was asked for.
+int StopFailing();
+
+/// Blocks that were allocated and not yet released.
+int LiveBlocks();
+
+/// Thread count and policy for a scope.
+class Threads {
+ public:
+  explicit Threads(int count, int policy = ThreadPolicyTuned) {
+    OrvSetMaxThreads(count);
+    OrvSetThreadUsingPolicy(policy);
+  }
+  ~Threads() {
+    OrvSetMaxThreads(0);
+    OrvSetThreadUsingPolicy(ThreadPolicyTuned);
+  }
+  Threads(const Threads&) = delete;
+  Threads& operator=(const Threads&) = delete;
+};
+
+}  // namespace probes
