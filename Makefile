@@ -1,4 +1,8 @@
-# make test      install what is missing, build, and run the tests (also as AArch64 code)
+# Each command first installs what is missing, and builds.
+#
+# make demo      solve something, beside the reference LAPACK
+# make bench     measure every routine: make bench ARGS="--threads 1,8 --sizes 2000 getrf gesv"
+# make test      run the tests, also as AArch64 code
 # make sanitize  the tests under the address, undefined-behaviour and thread sanitizers
 # make install   build and install the libraries and headers (PREFIX=/usr/local)
 
@@ -6,7 +10,13 @@ PREFIX ?= /usr/local
 JOBS := $(shell nproc)
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
 
-.PHONY: test sanitize install setup-native setup-aarch64 clean
+.PHONY: demo bench test sanitize install setup-native setup-aarch64 clean
+
+demo: build-native
+	@build/native/bin/qlapack-bench --demo
+
+bench: build-native
+	@build/native/bin/qlapack-bench $(ARGS)
 
 test: $(TARGETS:%=test-%)
 sanitize: test-asan test-tsan

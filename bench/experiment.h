@@ -1,0 +1,87 @@
+// A call to be measured, with its data. Every family of routines has a file of its own here with
+// its experiments, each registered under the routine's name:
+//
+//   template <class T>
+//   class Getrf : public Experiment { ... };
+//   const Register<Getrf> getrf("getrf", {500, 2000, 5000});
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "frame/element.h"
+
+namespace qlapack::bench {
+
+class Experiment {
+ public:
+  virtual ~Experiment() = default;
+
+  /// Restores the data that the last call overwrote; not timed.
+  virtual void Prepare() = 0;
+  /// The measured call.
+  virtual void Call() = 0;
+  /// How wrong the last call's result is, in units of rounding: a good one gives some tens at most.
+  virtual double Residual() const = 0;
+  /// Billions of real operations of a call, by the usual count.
+  virtual double GigaFlops() const = 0;
+};
+
+/// The experiments of one routine.
+struct Routine {
+  std::vector<int> sizes;  ///< the sizes that `make bench` measures
+  std::map<char, std::function<std::unique_ptr<Experiment>(int size)>> byPrecision;
+};
+
+/// All registered routines by name, without the precision letter.
+std::map<std::string, Routine>& Routines();
+
+template <template <class> class OfType>
+struct Register {
+  Register(const std::string& name, std::vector<int> sizes) {
+    Routines()[name] = {std::move(sizes),
+                        {{'s', Make<float>},
+                         {'d', Make<double>},
+                         {'c', Make<std::complex<float>>},
+                         {'z', Make<std::complex<double>>}}};
+  }
+
+ private:
+  template <class T>
+  static std::unique_ptr<Experiment> Make(int size) {
+    return std::make_unique<OfType<T>>(size);
+  }
+};
+
+/// `count` numbers between -1 and 1, the same on every run.
+template <class T>
+std::vector<T> RandomNumbers(std::int64_t count) {
+  std::mt19937 generator(1);
+  std::uniform_real_distribution<Real<T>> number(-1, 1);
+  std::vector<T> numbers(count);
+  for (T& x : numbers) {
+    x = number(generator);
+    if constexpr (kIsComplex<T>) x.imag(number(generator));
+  }
+  return numbers;
+}
+
+/// The real operations in `multiplyAdds` pairs of a product and a sum of elements.
+template <class T>
+double GigaFlopsOf(double multiplyAdds) {
+  return 1e-9 * multiplyAdds * (kIsComplex<T> ? 8 : 2);
+}
+
+template <class T>
+double LargestOf(const std::vector<T>& numbers) {
+  double largest = 0;
+  for (const T& x : numbers) largest = std::max(largest, static_cast<double>(std::abs(x)));
+  return largest;
+}
+
+}  // namespace qlapack::bench

@@ -1,0 +1,70 @@
+#include "experiment.h"
+#include "frame/lapack.h"
+#include "residual.h"
+
+namespace qlapack {
+namespace fortran {
+
+template <class T>
+using GesvCall = void(const int*, const int*, T*, const int*, int*, T*, const int*, int*);
+QLAPACK_FORTRAN_ALIKE(gesv, GesvCall)
+
+}  // namespace fortran
+
+namespace bench {
+namespace {
+
+template <class T>
+class Gesv : public Experiment {
+ public:
+  explicit Gesv(int n)
+      : n_(n), a_(RandomNumbers<T>(std::int64_t{n} * n)), b_(RandomNumbers<T>(n)), pivots_(n) {}
+
+  void Prepare() override {
+    factors_ = a_;
+    x_ = b_;
+  }
+  void Call() override {
+    const int one = 1;
+    int info = 0;
+    fortran::gesv<T>(&n_, &one, factors_.data(), &n_, pivots_.data(), x_.data(), &n_, &info);
+  }
+  double Residual() const override { return SolveResidual(n_, a_, x_, b_); }
+  double GigaFlops() const override { return GigaFlopsOf<T>(1.0 * n_ * n_ * n_ / 3); }
+
+ private:
+  int n_;
+  std::vector<T> a_, b_, factors_, x_;
+  std::vector<int> pivots_;
+};
+
+/// The factorization; its residual is that of a system solved with the factors.
+template <class T>
+class Getrf : public Experiment {
+ public:
+  explicit Getrf(int n) : n_(n), a_(RandomNumbers<T>(std::int64_t{n} * n)), pivots_(n) {}
+
+  void Prepare() override { factors_ = a_; }
+  void Call() override { lapack::Getrf(n_, n_, factors_.data(), n_, pivots_.data()); }
+  double Residual() const override {
+    const std::vector<T> b = RandomNumbers<T>(n_);
+    std::vector<T> x = b;
+    lapack::Laswp(1, x.data(), n_, 1, n_, pivots_.data(), 1);
+    blas::Trsv(Triangle::Lower, Op::None, Diagonal::Unit, n_, factors_.data(), n_, x.data(), 1);
+    blas::Trsv(Triangle::Upper, Op::None, Diagonal::NonUnit, n_, factors_.data(), n_, x.data(), 1);
+    return SolveResidual(n_, a_, x, b);
+  }
+  double GigaFlops() const override { return GigaFlopsOf<T>(1.0 * n_ * n_ * n_ / 3); }
+
+ private:
+  int n_;
+  std::vector<T> a_, factors_;
+  std::vector<int> pivots_;
+};
+
+const Register<Gesv> gesv("gesv", {500, 2000, 5000});
+const Register<Getrf> getrf("getrf", {500, 2000, 5000});
+
+}  // namespace
+}  // namespace bench
+}  // namespace qlapack

@@ -1,0 +1,128 @@
+// The benchmark and the demonstration: this library beside others, on the same BLAS, in one run.
+//
+//   qlapack-bench [--threads T,...] [--sizes N,...] [--precisions sdcz] [routine ...]
+//   qlapack-bench --demo
+
+#include <omp.h>
+
+#include <cstdio>
+#include <sstream>
+
+#include "experiment.h"
+#include "measure.h"
+
+namespace qlapack::bench {
+namespace {
+
+// ---- benchmark -------------------------------------------------------------------------------
+
+struct Selection {
+  std::vector<std::string> routines;
+  std::vector<int> sizes;  ///< empty: each routine's own
+  std::vector<int> threads = {omp_get_max_threads()};
+  std::string precisions = "sdcz";
+};
+
+std::vector<int> Numbers(const std::string& list) {
+  std::vector<int> numbers;
+  std::stringstream stream(list);
+  for (std::string number; std::getline(stream, number, ',');) numbers.push_back(std::stoi(number));
+  return numbers;
+}
+
+Selection Select(const std::vector<std::string>& arguments) {
+  Selection selection;
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const std::string& argument = arguments[i];
+    if (argument.rfind("--", 0) != 0) {
+      selection.routines.push_back(argument);
+      continue;
+    }
+    const std::string& value = arguments.at(++i);
+    if (argument == "--threads") selection.threads = Numbers(value);
+    if (argument == "--sizes") selection.sizes = Numbers(value);
+    if (argument == "--precisions") selection.precisions = value;
+  }
+  if (selection.routines.empty()) {
+    for (const auto& [name, routine] : Routines()) selection.routines.push_back(name);
+  }
+  return selection;
+}
+
+/// The speed with each library, and how many times as fast this library is.
+void PrintRow(const Case& what) {
+  std::printf("%-9s %8d %3d", what.routine.c_str(), what.size, what.threads);
+  double own = 0;
+  double residual = 0;
+  for (const Library& library : Libraries()) {
+    const auto result = Measure(what, library);
+    if (!result) {
+      std::printf(" %15s", "-");
+    } else if (own == 0) {
+      own = result->Speed();
+      residual = result->residual;
+      std::printf(" %8.2f", own);
+    } else {
+      std::printf(" %8.2f %5.2fx", result->Speed(), own / result->Speed());
+    }
+    std::fflush(stdout);
+  }
+  std::printf(" %9.2g\n", residual);
+}
+
+void Benchmark(const Selection& selection) {
+  std::printf("Gflop/s, and how many times as fast this library is\n\n");
+  std::printf("%-9s %8s %3s %8s %15s %15s %9s\n", "routine", "size", "t", "this", "reference",
+              "OpenBLAS", "residual");
+  for (const std::string& name : selection.routines) {
+    const Routine& routine = Routines().at(name);
+    for (const char precision : selection.precisions) {
+      for (const int size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
+        for (const int threads : selection.threads) PrintRow({precision + name, size, threads});
+      }
+    }
+  }
+}
+
+// ---- demonstration ---------------------------------------------------------------------------
+
+struct Shown {
+  const char* what;
+  const char* routine;
+  int size;
+};
+
+constexpr Shown kDemonstration[] = {
+    {"a dense system of 4000 equations", "dgesv", 4000},
+};
+
+void Demonstrate() {
+  const int threads = omp_get_max_threads();
+  std::printf("\n%d threads, the same BLAS for both\n\n", threads);
+  std::printf("%-46s %9s %10s %7s %19s\n", "solved", "this", "reference", "faster", "residuals");
+  for (const Shown& shown : kDemonstration) {
+    const Case what = {shown.routine, shown.size, threads};
+    const auto own = Measure(what, Libraries()[0]);
+    const auto reference = Measure(what, Libraries()[1]);
+    if (!own || !reference) continue;
+    const std::string title = std::string(shown.what) + ", " + shown.routine;
+    std::printf("%-46s %8.3fs %9.3fs %6.2fx %9.2g %9.2g\n", title.c_str(), own->seconds,
+                reference->seconds, reference->seconds / own->seconds, own->residual,
+                reference->residual);
+  }
+  std::printf("\nresiduals in units of rounding: up to some tens is as good as it gets\n");
+}
+
+}  // namespace
+}  // namespace qlapack::bench
+
+int main(int count, char** values) {
+  using namespace qlapack::bench;
+  const std::vector<std::string> arguments(values + 1, values + count);
+  if (RunAsMeasuringProcess(arguments)) return 0;
+  if (!arguments.empty() && arguments[0] == "--demo") {
+    Demonstrate();
+  } else {
+    Benchmark(Select(arguments));
+  }
+}

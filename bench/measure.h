@@ -1,0 +1,39 @@
+// Measures one experiment with one LAPACK library, in a process of its own: so each library keeps
+// its symbols to itself, and all of them call the same BLAS.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace qlapack::bench {
+
+struct Library {
+  std::string name;
+  std::string path;  ///< loaded ahead of the system's LAPACK
+};
+
+/// This library, the reference LAPACK, and the LAPACK that comes with the installed OpenBLAS.
+const std::vector<Library>& Libraries();
+
+struct Case {
+  std::string routine;  ///< with its precision letter
+  int size;
+  int threads;
+};
+
+struct Measurement {
+  double seconds;    ///< of the fastest call
+  double gigaFlops;  ///< of one call
+  double residual;
+
+  double Speed() const { return gigaFlops / seconds; }
+};
+
+/// Runs the case in a new process; none when that fails.
+std::optional<Measurement> Measure(const Case& what, const Library& library);
+
+/// The work of that process, when `arguments` are those that Measure started it with; else false.
+bool RunAsMeasuringProcess(const std::vector<std::string>& arguments);
+
+}  // namespace qlapack::bench

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <limits>
+
+#include "experiment.h"
+#include "frame/blas.h"
+
+namespace qlapack::bench {
+
+/// |A x - b| / (|A| |x| n eps) for a dense system.
+template <class T>
+double SolveResidual(int n, const std::vector<T>& a, const std::vector<T>& x, std::vector<T> b) {
+  const double scale = LargestOf(a) * LargestOf(x) * n * std::numeric_limits<Real<T>>::epsilon();
+  blas::Gemv(Op::None, n, n, T(-1), a.data(), n, x.data(), 1, T(1), b.data(), 1);
+  return LargestOf(b) / scale;
+}
+
+}  // namespace qlapack::bench
