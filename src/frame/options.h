@@ -1,4 +1,4 @@
-// The option letters of BLAS and LAPACK as types, for calls inside the library.
+// The options of BLAS and LAPACK as types, for calls inside the library.
 #pragma once
 
 #include "frame/element.h"
@@ -9,6 +9,10 @@ enum class Triangle : char { Upper = 'U', Lower = 'L' };
 enum class Side : char { Left = 'L', Right = 'R' };
 enum class Diagonal : char { Unit = 'U', NonUnit = 'N' };
 enum class Op : char { None = 'N', Transpose = 'T', ConjTranspose = 'C' };
+
+/// CBLAS codes: how a matrix is stored, and what is taken of it.
+enum CblasLayoutCode { kRowMajor = 101, kColumnMajor = 102 };
+enum CblasTransCode { kNoTrans = 111, kTrans = 112, kConjTrans = 113, kConjNoTrans = 114 };
 
 constexpr Triangle Opposite(Triangle triangle) {
   return triangle == Triangle::Upper ? Triangle::Lower : Triangle::Upper;

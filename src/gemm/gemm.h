@@ -4,13 +4,12 @@
 
 #include <cstdint>
 
+#include "frame/options.h"
+
 namespace qlapack {
 
 /// Which operand is packed.
 enum OrvGemmPackParam { kPackedA = 0, kPackedB = 1, kPackedNone = 2 };
-
-/// How an operand is stored, by its CBLAS codes.
-enum CblasTransCode { kNoTrans = 111, kTrans = 112, kConjTrans = 113, kConjNoTrans = 114 };
 
 /// The rows MR and the columns NR of the tile the engine works in. Work is best cut in multiples of
 /// them.
