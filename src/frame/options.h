@@ -1,7 +1,10 @@
 // The options of BLAS and LAPACK as types, for calls inside the library.
 #pragma once
 
+#include <string_view>
+
 #include "frame/element.h"
+#include "service/service.h"
 
 namespace qlapack {
 
@@ -16,6 +19,19 @@ enum CblasTransCode { kNoTrans = 111, kTrans = 112, kConjTrans = 113, kConjNoTra
 
 constexpr Triangle Opposite(Triangle triangle) {
   return triangle == Triangle::Upper ? Triangle::Lower : Triangle::Upper;
+}
+
+/// Whether a caller's option is one of these letters, in either case.
+inline bool IsOneOf(const char* option, std::string_view letters) {
+  for (const char& letter : letters) {
+    if (Lsame(option, &letter)) return true;
+  }
+  return false;
+}
+
+/// The triangle that a checked option names.
+inline Triangle TriangleOf(const char* uplo) {
+  return Lsame(uplo, "U") ? Triangle::Upper : Triangle::Lower;
 }
 
 /// The conjugate transpose, under the letter that every BLAS routine takes for the type.
