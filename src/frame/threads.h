@@ -1,6 +1,8 @@
 // How many threads a call uses, and how they share what there is to do.
 #pragma once
 
+#include <omp.h>
+
 #include <algorithm>
 #include <cstdint>
 
@@ -42,6 +44,15 @@ inline Range Share(std::int64_t count, std::int64_t members, std::int64_t member
   const std::int64_t extra = count % members;
   const std::int64_t begin = member * each + std::min(member, extra);
   return {begin, begin + each + (member < extra)};
+}
+
+/// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
+/// get fewer than it asks for, so the work is split by `members`.
+template <class Work>
+void OnTeam(int threads, Work work) {
+  if (threads <= 1) return work(0, 1);
+#pragma omp parallel num_threads(threads)
+  work(omp_get_thread_num(), omp_get_num_threads());
 }
 
 }  // namespace qlapack

@@ -21,8 +21,12 @@ void VectorScale(const int* n, const T* alpha, T* x, const int* incx);
 template <class T>
 void VectorScaleByValue(int n, T alpha, T* x, int incx);
 
-/// The Euclidean norm, without overflow or harmful underflow on the way.
+/// The Euclidean norm, without overflow or harmful underflow on the way; 0 unless incx > 0.
 template <class T>
 Real<T> VectorNorm2(const int* n, const T* x, const int* incx);
+
+/// The plain sum of the squares of n real numbers, which may overflow.
+template <class R>
+R SumOfSquares(std::int64_t n, const R* x, std::int64_t increment);
 
 }  // namespace qlapack

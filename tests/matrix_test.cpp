@@ -1,0 +1,132 @@
+#include "frame/matrix.h"
+
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <vector>
+
+#include "frame/lapack.h"
+#include "support/probes.h"
+
+namespace qlapack {
+namespace {
+
+using probes::Report;
+using probes::TakeReports;
+
+constexpr int kPadding = 3;  // rows between the end of a column and the next one
+
+/// An m x n matrix of different values, in columns of m + kPadding elements.
+template <class T>
+struct Matrix {
+  Matrix(int rows, int columns, int seed)
+      : m(rows), n(columns), ld(rows + kPadding), data(static_cast<std::size_t>(ld) * columns) {
+    int value = seed;
+    for (T& element : data) {
+      element = ++value;
+      if constexpr (kIsComplex<T>) element.imag(-value);
+    }
+  }
+  T& operator()(int i, int j) { return data[i + static_cast<std::size_t>(j) * ld]; }
+  bool operator==(const Matrix&) const = default;
+
+  int m;
+  int n;
+  int ld;
+  std::vector<T> data;
+};
+
+bool Holds(char uplo, int i, int j) {
+  return uplo == 'U' || uplo == 'u' ? i <= j : uplo == 'L' || uplo == 'l' ? i >= j : true;
+}
+
+template <class T>
+class MatrixTest : public testing::Test {};
+using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(MatrixTest, Precisions);
+
+struct Shape {
+  int m;
+  int n;
+};
+constexpr Shape kShapes[] = {{1, 1}, {3, 5}, {5, 3}, {2, 4}, {64, 64}, {70, 53}, {0, 3}, {3, -1}};
+
+/// Runs the check for each shape, part and number of threads.
+template <class Check>
+void ForEachCase(Check check) {
+  for (const int threads : {1, 2, 5}) {
+    const probes::Threads scope(threads, ThreadPolicyAll);
+    for (const Shape shape : kShapes) {
+      for (const char uplo : {'U', 'l', 'X'}) {
+        SCOPED_TRACE(testing::Message() << uplo << " " << shape.m << " x " << shape.n << " on "
+                                        << threads << " threads");
+        check(uplo, shape.m, shape.n);
+      }
+    }
+  }
+}
+
+TYPED_TEST(MatrixTest, LacpyCopiesThePartAndNothingElse) {
+  ForEachCase([](char uplo, int m, int n) {
+    Matrix<TypeParam> a(std::max(m, 1), std::max(n, 1), 0);
+    Matrix<TypeParam> b(a.m + 1, a.n, 100000);
+    Matrix<TypeParam> expected = b;
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < m; ++i) {
+        if (Holds(uplo, i, j)) expected(i, j) = a(i, j);
+      }
+    }
+    Lacpy(&uplo, &m, &n, a.data.data(), &a.ld, b.data.data(), &b.ld);
+    EXPECT_EQ(b, expected);
+  });
+}
+
+TYPED_TEST(MatrixTest, LasetSetsThePartAndNothingElse) {
+  const TypeParam alpha =
+      PerPrecision<TypeParam>(-1.f, -1., std::complex(-1.f, 2.f), std::complex(-1., 2.));
+  const TypeParam beta = alpha * TypeParam(3);
+  ForEachCase([&](char uplo, int m, int n) {
+    Matrix<TypeParam> a(std::max(m, 1), std::max(n, 1), 0);
+    Matrix<TypeParam> expected = a;
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < m; ++i) {
+        if (Holds(uplo, i, j)) expected(i, j) = i == j ? beta : alpha;
+      }
+    }
+    Laset(&uplo, &m, &n, &alpha, &beta, a.data.data(), &a.ld);
+    EXPECT_EQ(a, expected);
+  });
+}
+
+/// Rows to interchange with, out of m.
+std::vector<int> Pivots(int m, int count) {
+  std::vector<int> pivots(count);
+  for (int i = 0; i < count; ++i) pivots[i] = (i * 7 + 3) % m + 1;
+  return pivots;
+}
+
+TYPED_TEST(MatrixTest, LaswpDoesWhatTheReferenceDoes) {
+  constexpr int kRows = 40;
+  for (const int threads : {1, 3}) {
+    const probes::Threads scope(threads, ThreadPolicyAll);
+    for (const int n : {1, 2, 31, 70}) {
+      for (const int incx : {1, -1, 2, -2, 0}) {
+        for (const Shape rows : {Shape{1, 40}, Shape{4, 17}, Shape{5, 4}}) {
+          SCOPED_TRACE(testing::Message() << n << " columns, incx " << incx << ", rows " << rows.m
+                                          << " to " << rows.n << ", threads " << threads);
+          const std::vector<int> pivots = Pivots(kRows, 2 * kRows);
+          Matrix<TypeParam> a(kRows, n, 0);
+          Matrix<TypeParam> expected = a;
+          lapack::Laswp(n, expected.data.data(), a.ld, rows.m, rows.n, pivots.data(), incx);
+          Laswp(&n, a.data.data(), &a.ld, &rows.m, &rows.n, pivots.data(), &incx);
+          EXPECT_EQ(a, expected);
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
