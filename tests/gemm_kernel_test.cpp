@@ -1,0 +1,158 @@
+#include "gemm/kernel.h"
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace qlapack {
+namespace {
+
+/// Memory between two unreadable pages, handed out against one of them.
+class GuardedMemory {
+ public:
+  explicit GuardedMemory(std::size_t bytes)
+      : page_(sysconf(_SC_PAGESIZE)), size_((bytes + page_ - 1) / page_ * page_) {
+    void* all = mmap(nullptr, size_ + 2 * page_, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (all == MAP_FAILED) throw std::bad_alloc();
+    begin_ = static_cast<char*>(all) + page_;
+    mprotect(begin_, size_, PROT_READ | PROT_WRITE);
+  }
+  ~GuardedMemory() { munmap(begin_ - page_, size_ + 2 * page_); }
+  GuardedMemory(const GuardedMemory&) = delete;
+  GuardedMemory& operator=(const GuardedMemory&) = delete;
+
+  template <class T>
+  T* Place(std::size_t count, bool atEnd) const {
+    return reinterpret_cast<T*>(atEnd ? begin_ + size_ - count * sizeof(T) : begin_);
+  }
+
+ private:
+  std::size_t page_;
+  std::size_t size_;
+  char* begin_;
+};
+
+// The defined chain, one element at a time.
+
+float Fused(float a, float b, float c) { return std::fma(a, b, c); }
+double Fused(double a, double b, double c) { return std::fma(a, b, c); }
+Half Fused(Half a, Half b, Half c) {
+  return static_cast<Half>(std::fma(double(a), double(b), double(c)));
+}
+
+template <class T>
+T AddProduct(T sum, T a, T b, bool conjugateA) {
+  if constexpr (kIsComplex<T>) {
+    const auto imag = conjugateA ? -a.imag() : a.imag();
+    const T half(Fused(a.real(), b.real(), sum.real()), Fused(a.real(), b.imag(), sum.imag()));
+    return T(Fused(-imag, b.imag(), half.real()), Fused(imag, b.real(), half.imag()));
+  } else {
+    return Fused(a, b, sum);
+  }
+}
+
+/// A k-step product of operands stored by steps: a holds `rows` elements for each, b `columns`.
+template <class T>
+struct Problem {
+  Problem(int rows, int columns, int k)
+      : rows(rows), columns(columns), k(k), a(rows * k), b(columns * k), c(rows * columns) {
+    std::mt19937 random(k);
+    for (auto* values : {&a, &b, &c}) {
+      for (T& value : *values) value = RandomValue(random);
+    }
+    alpha = RandomValue(random);
+  }
+
+  T Expected(int conjugation, int i, int j) const {
+    const bool conjugateOne = conjugation == 1 || conjugation == 2;
+    T sum = kIsComplex<T> ? AddProduct(T(), a[i], b[j], conjugateOne) : static_cast<T>(a[i] * b[j]);
+    for (int p = 1; p < k; ++p) {
+      sum = AddProduct(sum, a[i + p * rows], b[j + p * columns], conjugateOne);
+    }
+    return AddProduct(c[i + j * rows], sum, alpha, conjugation >= 2);
+  }
+
+  static T RandomValue(std::mt19937& random) {
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    if constexpr (kIsComplex<T>) {
+      const double real = uniform(random);
+      return T(real, uniform(random));
+    } else {
+      return static_cast<T>(uniform(random));
+    }
+  }
+
+  int rows, columns, k;
+  std::vector<T> a, b, c;
+  T alpha;
+};
+
+/// The first `width` of `stored` lines as a packed block with panels of `panel` lines.
+template <class T>
+void Pack(const std::vector<T>& source, int stored, int width, int panel, int k, T* packed) {
+  for (int first = 0; first < width; first += panel) {
+    const int lines = std::min(panel, width - first);
+    for (int p = 0; p < k; ++p, packed += lines) {
+      std::copy_n(&source[first + p * stored], lines, packed);
+    }
+  }
+}
+
+/// Stands for T in the list of types: half has no type information of its own.
+template <class T>
+struct Element {
+  using Type = T;
+};
+
+template <class T>
+class GemmKernel : public testing::Test {};
+using Elements = testing::Types<Element<Half>, Element<float>, Element<double>,
+                                Element<std::complex<float>>, Element<std::complex<double>>>;
+TYPED_TEST_SUITE(GemmKernel, Elements);
+
+TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands) {
+  using T = typename TypeParam::Type;
+  constexpr int mr = GemmTraits<T>::kMr, nr = GemmTraits<T>::kNr;
+  constexpr int rows = 3 * mr - 1, columns = 3 * nr - 1, gap = 3;
+
+  for (const int k : {1, 2, 3, 11, 12, 13}) {
+    const Problem<T> problem(rows, columns, k);
+    const GuardedMemory memoryA(rows * k * sizeof(T)), memoryB(columns * k * sizeof(T)),
+        memoryC((rows + gap) * columns * sizeof(T));
+    for (int conjugation = 0; conjugation < (kIsComplex<T> ? 4 : 1); ++conjugation) {
+      std::vector<T> expected(rows * columns);
+      for (int j = 0; j < columns; ++j) {
+        for (int i = 0; i < rows; ++i) expected[i + j * rows] = problem.Expected(conjugation, i, j);
+      }
+      for (int m = 1; m <= rows; ++m) {
+        for (int n = 1; n <= columns; ++n) {
+          const bool atEnd = (m + n + conjugation) % 4 != 0;
+          const int ldc = m + gap;
+          T* a = memoryA.Place<T>(m * k, atEnd);
+          T* b = memoryB.Place<T>(n * k, atEnd);
+          T* c = memoryC.Place<T>(ldc * (n - 1) + m, atEnd);
+          Pack(problem.a, rows, m, mr, k, a);
+          Pack(problem.b, columns, n, nr, k, b);
+          std::vector<T> want(ldc * (n - 1) + m, T(7));
+          std::copy(want.begin(), want.end(), c);
+          for (int j = 0; j < n; ++j) {
+            std::copy_n(&problem.c[j * rows], m, c + j * ldc);
+            std::copy_n(&expected[j * rows], m, &want[j * ldc]);
+          }
+          GemmKernelDispatch(conjugation, k, a, b, c, ldc, m, n, problem.alpha);
+          ASSERT_EQ(std::memcmp(c, want.data(), want.size() * sizeof(T)), 0)
+              << m << " x " << n << ", k = " << k << ", conjugation " << conjugation;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
