@@ -1,6 +1,8 @@
 // Threaded copy, setting and row interchanges of column-major matrices.
 #pragma once
 
+#include <cstdint>
+
 #include "frame/element.h"
 
 namespace qlapack {
@@ -29,5 +31,14 @@ void LasetWithThreads(const char* uplo, int m, int n, T* a, int lda, int maxThre
 template <class T>
 void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
            const int* incx);
+
+/// The 1-based position of the first zero on the diagonal of a square matrix; 0 when there is none.
+template <class T>
+int FirstZeroOnDiagonal(int n, const T* a, std::int64_t lda) {
+  for (int i = 0; i < n; ++i) {
+    if (a[i + i * lda] == T(0)) return i + 1;
+  }
+  return 0;
+}
 
 }  // namespace qlapack
