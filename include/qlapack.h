@@ -28,6 +28,33 @@ typedef struct VersionRecord {
 /* Fills the record with four texts. Returns 0, or 1 when the pointer is NULL. */
 int QLAPACKGetVersion(VersionRecord* version);
 
+/* ---- positive definite and triangular systems ---- */
+
+void spotrf_(const char* uplo, const int* n, float* a, const int* lda, int* info);
+void dpotrf_(const char* uplo, const int* n, double* a, const int* lda, int* info);
+void cpotrf_(const char* uplo, const int* n, qlapack_complex_float* a, const int* lda, int* info);
+void zpotrf_(const char* uplo, const int* n, qlapack_complex_double* a, const int* lda, int* info);
+
+void sppsv_(const char* uplo, const int* n, const int* nrhs, float* ap, float* b, const int* ldb,
+            int* info);
+void dppsv_(const char* uplo, const int* n, const int* nrhs, double* ap, double* b, const int* ldb,
+            int* info);
+void cppsv_(const char* uplo, const int* n, const int* nrhs, qlapack_complex_float* ap,
+            qlapack_complex_float* b, const int* ldb, int* info);
+void zppsv_(const char* uplo, const int* n, const int* nrhs, qlapack_complex_double* ap,
+            qlapack_complex_double* b, const int* ldb, int* info);
+
+void strtrs_(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
+             const float* a, const int* lda, float* b, const int* ldb, int* info);
+void dtrtrs_(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
+             const double* a, const int* lda, double* b, const int* ldb, int* info);
+void ctrtrs_(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
+             const qlapack_complex_float* a, const int* lda, qlapack_complex_float* b,
+             const int* ldb, int* info);
+void ztrtrs_(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
+             const qlapack_complex_double* a, const int* lda, qlapack_complex_double* b,
+             const int* ldb, int* info);
+
 #pragma GCC visibility pop
 #ifdef __cplusplus
 }

@@ -1,0 +1,55 @@
+#include "lapack/cholesky/potrs.h"
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "frame/lapack.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+bool CheckSolver(const char* name, const char* uplo, const int* n, const int* nrhs, const T* a,
+                 const int* lda, const T* b, const int* ldb, int* info) {
+  return CheckArguments<T>(name, info, {uplo, n, nrhs, a, lda, b, ldb}, [&] {
+    return !IsOneOf(uplo, "UL")     ? 1
+           : *n < 0                 ? 2
+           : *nrhs < 0              ? 3
+           : *lda < std::max(1, *n) ? 5
+           : *ldb < std::max(1, *n) ? 7
+                                    : 0;
+  });
+}
+
+}  // namespace
+
+template <class T>
+void Potrs(const char* uplo, const int* n, const int* nrhs, const T* a, const int* lda, T* b,
+           const int* ldb, int* info) {
+  if (!CheckSolver("POTRS", uplo, n, nrhs, a, lda, b, ldb, info)) return;
+  if (*n == 0 || *nrhs == 0) return;
+
+  // A = U^H U or L L^H: the lower factor comes first.
+  const Triangle triangle = TriangleOf(uplo);
+  const bool isUpper = triangle == Triangle::Upper;
+  for (const Op op : {isUpper ? kAdjoint<T> : Op::None, isUpper ? Op::None : kAdjoint<T>}) {
+    blas::Trsm(Side::Left, triangle, op, Diagonal::NonUnit, *n, *nrhs, T(1), a, *lda, b, *ldb);
+  }
+}
+
+template <class T>
+void Posv(const char* uplo, const int* n, const int* nrhs, T* a, const int* lda, T* b,
+          const int* ldb, int* info) {
+  if (!CheckSolver("POSV", uplo, n, nrhs, a, lda, b, ldb, info)) return;
+  *info = lapack::Potrf(TriangleOf(uplo), *n, a, *lda);
+  if (*info == 0) Potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                \
+  template void Potrs(const char*, const int*, const int*, const T*, const int*, T*, const int*, \
+                      int*);                                                                     \
+  template void Posv(const char*, const int*, const int*, T*, const int*, T*, const int*, int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

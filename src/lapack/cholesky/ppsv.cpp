@@ -1,0 +1,53 @@
+// ?PPSV: solves a positive definite system whose matrix is packed.
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "frame/buffer.h"
+#include "frame/reference.h"
+#include "lapack/cholesky/packed.h"
+#include "lapack/cholesky/potrs.h"
+#include "qlapack.h"
+
+namespace qlapack {
+namespace {
+
+/// The smallest odd multiple of 128 bytes that holds n elements: columns that far apart don't fall
+/// on each other in the cache.
+template <class T>
+int PaddedLeadingDimension(int n) {
+  const std::int64_t bytes = std::int64_t{n} * sizeof(T);
+  return static_cast<int>(((bytes + 127) / 256 * 256 + 128) / sizeof(T));
+}
+
+template <class T>
+void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const int* ldb, int* info) {
+  const bool isValid = CheckArguments<T>("PPSV", info, {uplo, n, nrhs, ap, b, ldb}, [&] {
+    return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *nrhs < 0 ? 3 : *ldb < std::max(1, *n) ? 6 : 0;
+  });
+  if (!isValid) return;
+
+  constexpr int kTooSmallToUnpack = 96;
+  const int ld = PaddedLeadingDimension<T>(*n);
+  const Buffer<T> full =
+      *n < kTooSmallToUnpack ? nullptr : AllocateBuffer<T>(std::int64_t{ld} * *n);
+  if (!full) {
+    fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
+    return;
+  }
+  int ignored = 0;
+  Tpttr(uplo, n, ap, full.get(), &ld, &ignored);
+  Posv(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
+  Trttp(uplo, n, full.get(), &ld, ap, &ignored);
+}
+
+}  // namespace
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(letter, T)                                                                  \
+  void letter##ppsv_(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const int* ldb, \
+                     int* info) {                                                                  \
+    qlapack::Ppsv(uplo, n, nrhs, ap, b, ldb, info);                                                \
+  }
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE

@@ -1,0 +1,53 @@
+// ?TRTRS: solves a triangular system.
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "frame/blas.h"
+#include "qlapack.h"
+
+namespace qlapack {
+namespace {
+
+/// The 1-based position of the first zero on the diagonal; 0 when there is none.
+template <class T>
+int FirstZeroOnDiagonal(int n, const T* a, std::int64_t lda) {
+  for (int i = 0; i < n; ++i) {
+    if (a[i + i * lda] == T(0)) return i + 1;
+  }
+  return 0;
+}
+
+template <class T>
+void Trtrs(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
+           const T* a, const int* lda, T* b, const int* ldb, int* info) {
+  const bool isValid =
+      CheckArguments<T>("TRTRS", info, {uplo, trans, diag, n, nrhs, a, lda, b, ldb}, [&] {
+        return !IsOneOf(uplo, "UL")     ? 1
+               : !IsOneOf(trans, "NTC") ? 2
+               : !IsOneOf(diag, "NU")   ? 3
+               : *n < 0                 ? 4
+               : *nrhs < 0              ? 5
+               : *lda < std::max(1, *n) ? 7
+               : *ldb < std::max(1, *n) ? 9
+                                        : 0;
+      });
+  if (!isValid || *n == 0) return;
+
+  if (IsOneOf(diag, "N")) *info = FirstZeroOnDiagonal(*n, a, *lda);
+  if (*info != 0) return;
+  const T one = 1;
+  fortran::trsm<T>("L", uplo, trans, diag, n, nrhs, &one, a, lda, b, ldb, 1, 1, 1, 1);
+}
+
+}  // namespace
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(letter, T)                                                          \
+  void letter##trtrs_(const char* uplo, const char* trans, const char* diag, const int* n, \
+                      const int* nrhs, const T* a, const int* lda, T* b, const int* ldb,   \
+                      int* info) {                                                         \
+    qlapack::Trtrs(uplo, trans, diag, n, nrhs, a, lda, b, ldb, info);                      \
+  }
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE

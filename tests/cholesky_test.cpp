@@ -1,0 +1,308 @@
+#include <gtest/gtest.h>
+#include <omp.h>
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "frame/reference.h"
+#include "lapack/cholesky/potrs.h"
+#include "qlapack.h"
+#include "support/matrices.h"
+#include "support/probes.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+class Cholesky : public testing::Test {};
+using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(Cholesky, Precisions);
+
+template <class T>
+T NaN() {
+  return std::numeric_limits<Real<T>>::quiet_NaN();
+}
+
+/// Fills what the factorization has no business with: the other triangle and the rows below.
+template <class T>
+void HideAllBut(Triangle triangle, TestMatrix<T>& a) {
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = 0; i < a.ld; ++i) {
+      const bool isUsed = i < a.rows && (triangle == Triangle::Upper ? i <= j : i >= j);
+      if (!isUsed) a(i, j) = NaN<T>();
+    }
+  }
+}
+
+/// The largest difference in units of rounding; without end where one value is NaN and the other
+/// is not the same NaN.
+template <class T>
+double Difference(const std::vector<T>& x, const std::vector<T>& y) {
+  double largest = 0;
+  double difference = 0;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    if (std::memcmp(&x[i], &y[i], sizeof(T)) == 0) continue;
+    if (std::isnan(std::abs(x[i] - y[i]))) return std::numeric_limits<double>::infinity();
+    difference = std::max<double>(difference, std::abs(x[i] - y[i]));
+  }
+  for (const T& value : x) {
+    if (std::abs(value) > largest) largest = std::abs(value);
+  }
+  return difference == 0 ? 0 : difference / largest / std::numeric_limits<Real<T>>::epsilon();
+}
+
+constexpr double kRounding = 50;
+
+template <class T>
+int ReferencePotrf(Triangle triangle, int n, T* a, int lda) {
+  int info = 0;
+  fortran::potrf_netlib<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
+  return info;
+}
+
+// The exported routines as a C program sees them.
+template <class T>
+constexpr auto kPotrf = PerPrecision<T>(spotrf_, dpotrf_, cpotrf_, zpotrf_);
+template <class T>
+constexpr auto kPpsv = PerPrecision<T>(sppsv_, dppsv_, cppsv_, zppsv_);
+template <class T>
+constexpr auto kTrtrs = PerPrecision<T>(strtrs_, dtrtrs_, ctrtrs_, ztrtrs_);
+
+/// Runs the check for both triangles, several thread counts and all policies.
+template <class Check>
+void ForEachSetting(Check check) {
+  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+    for (const int threads : {1, 2, 8}) {
+      for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+        SCOPED_TRACE(testing::Message()
+                     << char(triangle) << ", " << threads << " threads, policy " << policy);
+        const probes::Threads scope(threads, policy);
+        check(triangle);
+      }
+    }
+  }
+}
+
+template <class T>
+void CheckPotrf(Triangle triangle, int n) {
+  TestMatrix<T> a = RandomPositiveDefinite<T>(n, n + 3);
+  HideAllBut(triangle, a);
+  TestMatrix<T> expected = a;
+  ReferencePotrf(triangle, n, expected.data.data(), a.ld);
+  EXPECT_EQ(lapack::Potrf(triangle, n, a.data.data(), a.ld), 0);
+  EXPECT_LE(Difference(a.data, expected.data), kRounding) << "n = " << n;
+}
+
+TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
+  ForEachSetting([](Triangle triangle) {
+    for (const int n : {1, 17, 59, 60, 61, 131, 300}) CheckPotrf<TypeParam>(triangle, n);
+  });
+  const probes::Threads scope(8);
+  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+    CheckPotrf<TypeParam>(triangle, 700);
+  }
+}
+
+TYPED_TEST(Cholesky, PotrfWorksInsideParallelRegions) {
+  const probes::Threads scope(4, ThreadPolicyAll);
+  omp_set_max_active_levels(2);
+#pragma omp parallel num_threads(2)
+  CheckPotrf<TypeParam>(omp_get_thread_num() ? Triangle::Upper : Triangle::Lower, 300);
+  omp_set_max_active_levels(1);
+}
+
+TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
+  const probes::Threads scope(4);
+  for (int failing = 1; failing <= 2; ++failing) {
+    probes::FailAllocation(failing);
+    CheckPotrf<TypeParam>(Triangle::Lower, 300);
+    probes::StopFailing();
+  }
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Cholesky, PotrfReportsTheFirstBadMinor) {
+  const probes::Threads scope(8);
+  const int n = 300;
+  for (int run = 0; run < 100; ++run) {
+    const int first = 1 + 37 * run % n;
+    const int second = std::min(n, first + 1 + 13 * run % 100);
+    TestMatrix<TypeParam> a(n, n, n);
+    for (int i = 0; i < n; ++i) a(i, i) = i + 1 == first || i + 1 == second ? -1 : 1;
+    const Triangle triangle = run % 2 ? Triangle::Upper : Triangle::Lower;
+    ASSERT_EQ(lapack::Potrf(triangle, n, a.data.data(), n), first);
+  }
+}
+
+TEST(Cholesky, PotrfCountsElementsBeyond32Bits) {
+  const int n = 300;
+  const int lda = 10'000'000;
+  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
+  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  float* const a = static_cast<float*>(memory);
+  const auto diagonal = [&](std::int64_t i) -> float& { return a[i + i * lda]; };
+  for (int i = 0; i < n; ++i) diagonal(i) = 4;
+
+  const probes::Threads scope(4);
+  EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a, lda), 0);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 2);
+  munmap(memory, bytes);
+}
+
+/// The packed form of one triangle.
+template <class T>
+std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
+  std::vector<T> packed;
+  for (int j = 0; j < a.columns; ++j) {
+    const bool isUpper = triangle == Triangle::Upper;
+    for (int i = isUpper ? 0 : j; i < (isUpper ? j + 1 : a.rows); ++i) packed.push_back(a(i, j));
+  }
+  return packed;
+}
+
+template <class T>
+void CheckPpsv(Triangle triangle, int n, int nrhs) {
+  std::vector<T> ap = Pack(triangle, RandomPositiveDefinite<T>(n, n));
+  TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+  std::vector<T> expectedFactor = ap;
+  TestMatrix<T> expected = b;
+  const char* uplo = fortran::Letter(triangle);
+  int info = 0;
+  fortran::ppsv_netlib<T>(uplo, &n, &nrhs, expectedFactor.data(), expected.data.data(), &b.ld,
+                          &info, 1);
+  kPpsv<T>(uplo, &n, &nrhs, ap.data(), b.data.data(), &b.ld, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_LE(Difference(ap, expectedFactor), kRounding) << "n = " << n;
+  EXPECT_LE(Difference(b.data, expected.data), kRounding) << "n = " << n;
+}
+
+TYPED_TEST(Cholesky, PpsvSolvesAndReturnsTheFactor) {
+  ForEachSetting([](Triangle triangle) {
+    for (const int n : {1, 95, 96, 129}) CheckPpsv<TypeParam>(triangle, n, 3);
+  });
+  const probes::Threads scope(3);
+  CheckPpsv<TypeParam>(Triangle::Upper, 385, 1);
+  CheckPpsv<TypeParam>(Triangle::Lower, 386, 0);
+  probes::FailAllocationsFrom(1);
+  CheckPpsv<TypeParam>(Triangle::Lower, 100, 2);
+  probes::StopFailing();
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Cholesky, PpsvLeavesTheRightSideAloneWhenTheMatrixIsIndefinite) {
+  const int n = 120;
+  const int nrhs = 1;
+  TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
+  a(70, 70) = -1;
+  std::vector<TypeParam> ap = Pack(Triangle::Lower, a);
+  const std::vector<TypeParam> b(n, 5);
+  std::vector<TypeParam> x = b;
+  int info = 0;
+  kPpsv<TypeParam>("l", &n, &nrhs, ap.data(), x.data(), &n, &info);
+  EXPECT_EQ(info, 71);
+  EXPECT_EQ(x, b);
+  EXPECT_NE(ap.front(), a(0, 0));  // the part of the factor before that row
+}
+
+TYPED_TEST(Cholesky, TrtrsSolvesWithEveryFormOfTheTriangle) {
+  const int n = 5;
+  const int nrhs = 2;
+  const TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
+  for (const char* uplo : {"U", "l"}) {
+    for (const char* trans : {"n", "T", "C"}) {
+      for (const char* diag : {"N", "u"}) {
+        SCOPED_TRACE(std::string(uplo) + trans + diag);
+        const TestMatrix<TypeParam> x = RandomMatrix<TypeParam>(n, nrhs, n);
+        TestMatrix<TypeParam> b = x;
+        const TypeParam one = 1;
+        fortran::trmm<TypeParam>("L", uplo, trans, diag, &n, &nrhs, &one, a.data.data(), &n,
+                                 b.data.data(), &n, 1, 1, 1, 1);
+        int info = 0;
+        kTrtrs<TypeParam>(uplo, trans, diag, &n, &nrhs, a.data.data(), &n, b.data.data(), &n,
+                          &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LE(Difference(b.data, x.data), 20 * kRounding);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Cholesky, TrtrsReportsTheFirstZeroOnTheDiagonal) {
+  const int n = 5;
+  const int nrhs = 1;
+  TestMatrix<TypeParam> a(n, n, n);
+  for (const int i : {0, 2, 4}) a(i, i) = 1;
+  const std::vector<TypeParam> b(n, 3);
+  std::vector<TypeParam> x = b;
+  int info = 0;
+  kTrtrs<TypeParam>("U", "N", "N", &n, &nrhs, a.data.data(), &n, x.data(), &n, &info);
+  EXPECT_EQ(info, 2);
+  kTrtrs<TypeParam>("U", "N", "U", &n, &nrhs, a.data.data(), &n, x.data(), &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(x, b);
+}
+
+// ---- arguments -------------------------------------------------------------------------------
+
+/// Calls with one bad argument each; the call gives INFO, and the report has to name the same.
+template <class T, class Call>
+void ExpectReport(const char* routine, int badArgument, bool isNull, Call call) {
+  SCOPED_TRACE(testing::Message() << routine << ", argument " << badArgument);
+  probes::TakeReports();
+  int info = 99;
+  call(&info);
+  EXPECT_EQ(info, -badArgument);
+  const std::string name = std::string(1, ElementTraits<T>::kLetter) + routine;
+  EXPECT_EQ(probes::TakeReports(),
+            (std::vector<probes::Report>{{name, badArgument + (isNull ? 100000 : 0)}}));
+}
+
+TYPED_TEST(Cholesky, ReportsBadValues) {
+  using T = TypeParam;
+  struct Case {
+    const char* options;  ///< UPLO, TRANS, DIAG
+    int n, nrhs, lda, ldb;
+    int potrf, potrs, ppsv, trtrs;  ///< the bad argument; 0: none
+  };
+  constexpr Case kCases[] = {
+      {"XNN", -1, -1, 0, 0, 1, 1, 1, 1}, {"UXN", 2, 0, 2, 2, 0, 0, 0, 2},
+      {"UNX", 2, 0, 2, 2, 0, 0, 0, 3},   {"UNN", -1, -1, 0, 0, 2, 2, 2, 4},
+      {"LNN", 2, -1, 1, 1, 4, 3, 3, 5},  {"LNN", 2, 0, 1, 1, 4, 5, 6, 7},
+      {"LNN", 2, 0, 2, 1, 0, 7, 6, 9},   {"LNN", 0, 5, 1, 0, 0, 7, 6, 9},
+  };
+  T a[4] = {1, 0, 0, 1};
+  T b[4] = {};
+  for (const auto& [o, n, nrhs, lda, ldb, potrf, potrs, ppsv, trtrs] : kCases) {
+    SCOPED_TRACE(testing::Message() << o << " " << n << " " << nrhs << " " << lda << " " << ldb);
+    const auto expect = [](const char* routine, int badArgument, auto call) {
+      if (badArgument) ExpectReport<T>(routine, badArgument, false, call);
+    };
+    expect("POTRF", potrf, [&](int* info) { kPotrf<T>(o, &n, a, &lda, info); });
+    expect("POTRS", potrs, [&](int* info) { Potrs(o, &n, &nrhs, a, &lda, b, &ldb, info); });
+    expect("POSV", potrs, [&](int* info) { Posv(o, &n, &nrhs, a, &lda, b, &ldb, info); });
+    expect("PPSV", ppsv, [&](int* info) { kPpsv<T>(o, &n, &nrhs, a, b, &ldb, info); });
+    expect("TRTRS", trtrs,
+           [&](int* info) { kTrtrs<T>(o, o + 1, o + 2, &n, &nrhs, a, &lda, b, &ldb, info); });
+  }
+}
+
+TYPED_TEST(Cholesky, ReportsNullPointers) {
+  using T = TypeParam;
+  const int n = 1;
+  T* const null = nullptr;
+  T a = 1;
+  ExpectReport<T>("POTRF", 3, true, [&](int* info) { kPotrf<T>("U", &n, null, &n, info); });
+  ExpectReport<T>("PPSV", 4, true, [&](int* info) { kPpsv<T>("U", &n, &n, null, &a, &n, info); });
+  ExpectReport<T>("TRTRS", 8, true,
+                  [&](int* info) { kTrtrs<T>("U", "N", "N", &n, &n, &a, &n, null, &n, info); });
+  kPotrf<T>(nullptr, &n, &a, &n, nullptr);
+  const std::string name = std::string(1, ElementTraits<T>::kLetter) + "POTRF";
+  EXPECT_EQ(probes::TakeReports(), (std::vector<probes::Report>{{name, 100005}}));
+}
+
+}  // namespace
+}  // namespace qlapack
