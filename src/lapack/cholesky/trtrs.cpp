@@ -4,19 +4,11 @@
 
 #include "frame/arguments.h"
 #include "frame/blas.h"
+#include "frame/matrix.h"
 #include "qlapack.h"
 
 namespace qlapack {
 namespace {
-
-/// The 1-based position of the first zero on the diagonal; 0 when there is none.
-template <class T>
-int FirstZeroOnDiagonal(int n, const T* a, std::int64_t lda) {
-  for (int i = 0; i < n; ++i) {
-    if (a[i + i * lda] == T(0)) return i + 1;
-  }
-  return 0;
-}
 
 template <class T>
 void Trtrs(const char* uplo, const char* trans, const char* diag, const int* n, const int* nrhs,
