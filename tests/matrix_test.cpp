@@ -1,7 +1,6 @@
 #include "frame/matrix.h"
 
 #include <gtest/gtest.h>
-#include <omp.h>
 
 #include <algorithm>
 #include <cstddef>
@@ -125,6 +124,64 @@ TYPED_TEST(MatrixTest, LaswpDoesWhatTheReferenceDoes) {
         }
       }
     }
+  }
+}
+
+TYPED_TEST(MatrixTest, LaswpUndoesItselfInTheOppositeOrder) {
+  const probes::Threads scope(3, ThreadPolicyAll);
+  const int m = 40, n = 21, k1 = 2, k2 = 33, forward = 1, backward = -1;
+  const std::vector<int> pivots = Pivots(m, m);
+  Matrix<TypeParam> a(m, n, 0);
+  const Matrix<TypeParam> original = a;
+  Laswp(&n, a.data.data(), &a.ld, &k1, &k2, pivots.data(), &forward);
+  EXPECT_NE(a, original);
+  Laswp(&n, a.data.data(), &a.ld, &k1, &k2, pivots.data(), &backward);
+  EXPECT_EQ(a, original);
+}
+
+TYPED_TEST(MatrixTest, ARegionWithFewerThreadsThanAskedDoesAllColumns) {
+  const Matrix<TypeParam> a(20, 30, 0);
+  Matrix<TypeParam> copies[2] = {{20, 30, 1000}, {20, 30, 2000}};
+#pragma omp parallel for num_threads(2)
+  for (Matrix<TypeParam>& copy : copies) {  // a nested region gets one thread
+    LacpyWithThreads("A", a.m, a.n, a.data.data(), a.ld, copy.data.data(), copy.ld, 8,
+                     ThreadPolicyAll);
+  }
+  for (Matrix<TypeParam>& copy : copies) {
+    for (int j = 0; j < a.n; ++j) {
+      for (int i = 0; i < a.m; ++i) ASSERT_EQ(copy(i, j), a.data[i + j * a.ld]);
+    }
+  }
+}
+
+TEST(Matrix, ReportsTheFirstNullAndDoesNothing) {
+  const int n = 0;
+  float a = 5;
+  const float zero = 0;
+  Lacpy<float>("A", &n, &n, nullptr, &n, &a, nullptr);
+  Laset<float>("A", &n, &n, &zero, nullptr, &a, &n);
+  Laswp<float>(&n, &a, &n, &n, nullptr, nullptr, &n);
+  EXPECT_EQ(TakeReports(),
+            (std::vector<Report>{{"SLACPY", 100004}, {"SLASET", 100005}, {"SLASWP", 100005}}));
+  EXPECT_EQ(a, 5);
+}
+
+TEST(Matrix, TeamsFollowSizeAndPolicy) {
+  struct {
+    int threads, policy, size, toFill, toInterchange;
+  } const cases[] = {
+      {64, ThreadPolicyTuned, 50, 1, 1},     {64, ThreadPolicyTuned, 51, 4, 24},
+      {64, ThreadPolicyTuned, 512, 4, 24},   {64, ThreadPolicyTuned, 513, 12, 48},
+      {64, ThreadPolicyTuned, 1024, 12, 48}, {64, ThreadPolicyTuned, 1025, 48, 64},
+      {64, ThreadPolicyTuned, 4096, 48, 64}, {64, ThreadPolicyTuned, 4097, 64, 64},
+      {32, ThreadPolicyTuned, 600, 12, 32},  {2, ThreadPolicyTuned, 100, 2, 2},
+      {64, ThreadPolicyAuto, 50, 1, 1},      {64, ThreadPolicyAuto, 51, 64, 64},
+      {64, ThreadPolicyAll, 10, 64, 64},     {0, ThreadPolicyAll, 600, 1, 1},
+  };
+  for (const auto& [threads, policy, size, toFill, toInterchange] : cases) {
+    SCOPED_TRACE(testing::Message() << size << " under policy " << policy);
+    EXPECT_EQ(ThreadsToFill(size, size + 1, {threads, policy}), toFill);
+    EXPECT_EQ(ThreadsToInterchange(size, {threads, policy}), toInterchange);
   }
 }
 

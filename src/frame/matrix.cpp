@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <iterator>
+#include <utility>
 
 #include "frame/arguments.h"
-#include "frame/lapack.h"
 #include "frame/threads.h"
 #include "frame/vector.h"
 
@@ -25,24 +26,13 @@ struct Cap {
   int threads;
 };
 
-/// The first cap that covers the size holds, where there are that many threads.
+/// The first cap that covers the size counts as the tuned number, where there are that many
+/// threads.
 template <std::size_t kCount>
 int CappedThreads(const Cap (&caps)[kCount], int size, ThreadBudget budget) {
   const Cap* cap = std::find_if(caps, std::end(caps), [&](Cap c) { return size <= c.size; });
-  const bool holds = cap != std::end(caps) && budget.threads >= cap->threads &&
-                     (budget.policy == ThreadPolicyTuned ||
-                      (budget.policy == ThreadPolicyAuto && cap->threads == 1));
-  return holds ? cap->threads : budget.threads;
-}
-
-int ThreadsToFill(int m, int n, ThreadBudget budget) {
-  static constexpr Cap kCaps[] = {{50, 1}, {512, 4}, {1024, 12}, {4096, 48}};
-  return CappedThreads(kCaps, std::min(m, n), budget);
-}
-
-int ThreadsToInterchange(int n, ThreadBudget budget) {
-  static constexpr Cap kCaps[] = {{50, 1}, {512, 24}, {1024, 48}};
-  return CappedThreads(kCaps, n, budget);
+  const bool counts = cap != std::end(caps) && cap->threads <= budget.threads;
+  return std::max(1, counts ? TunedThreadRule(budget, cap->threads) : budget.threads);
 }
 
 /// Calls work(j) on a team for every column j of an m x n matrix in which `part` holds elements.
@@ -66,7 +56,45 @@ Range RowsOf(Part part, std::int64_t m, std::int64_t j) {
   return {part == Part::Lower ? j : 0, part == Part::Upper ? std::min(j + 1, m) : m};
 }
 
+/// Interchanges of neighbouring rows, each with its partner.
+struct Interchanges {
+  Range rows;
+  const int* partners;  ///< 1-based; the first row's stands in front
+  std::ptrdiff_t incx;  ///< from one partner to the next; negative: the last row goes first
+};
+
+template <int kColumns, class T>
+void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
+  const std::ptrdiff_t count = list.rows.Count();
+  for (std::ptrdiff_t step = 0; step < count; ++step) {
+    const std::ptrdiff_t i = list.incx > 0 ? step : count - 1 - step;
+    const std::ptrdiff_t row = list.rows.begin + i;
+    const std::ptrdiff_t partner = list.partners[i * std::abs(list.incx)] - 1;
+    if (partner == row) continue;
+    for (int j = 0; j < kColumns; ++j) std::swap(a[row + j * lda], a[partner + j * lda]);
+  }
+}
+
+/// Goes through the list for a few columns at a time: their lines stay in the cache from one row to
+/// the next.
+template <class T>
+void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t lda) {
+  constexpr int kColumns = 4;
+  for (; n >= kColumns; n -= kColumns, a += kColumns * lda) Interchange<kColumns>(list, a, lda);
+  for (; n > 0; --n, a += lda) Interchange<1>(list, a, lda);
+}
+
 }  // namespace
+
+int ThreadsToFill(int m, int n, ThreadBudget budget) {
+  static constexpr Cap kCaps[] = {{50, 1}, {512, 4}, {1024, 12}, {4096, 48}};
+  return CappedThreads(kCaps, std::min(m, n), budget);
+}
+
+int ThreadsToInterchange(int n, ThreadBudget budget) {
+  static constexpr Cap kCaps[] = {{50, 1}, {512, 24}, {1024, 48}};
+  return CappedThreads(kCaps, n, budget);
+}
 
 template <class T>
 void LacpyWithThreads(const char* uplo, int m, int n, const T* a, int lda, T* b, int ldb,
@@ -115,11 +143,11 @@ void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, con
   if (CheckPointers(RoutineName<T>("LASWP"), {n, a, lda, k1, k2, ipiv, incx}) != 0) return;
   const int threads = ThreadsToInterchange(*n, AskThreadBudget());
   if (*n <= 0 || *incx == 0) return;
-  OnTeam(threads, [=](int member, int members) {
+  const Interchanges list{{*k1 - 1, *k2}, ipiv + *k1 - 1, *incx};
+  const std::ptrdiff_t ld = *lda;
+  OnTeam(threads, [&](int member, int members) {
     const Range columns = Share(*n, members, member);
-    lapack::Laswp(static_cast<int>(columns.Count()),
-                  a + columns.begin * static_cast<std::ptrdiff_t>(*lda), *lda, *k1, *k2, ipiv,
-                  *incx);
+    Interchange(list, columns.Count(), a + columns.begin * ld, ld);
   });
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "frame/element.h"
+#include "frame/threads.h"
 
 namespace qlapack {
 
@@ -31,6 +32,10 @@ void LasetWithThreads(const char* uplo, int m, int n, T* a, int lda, int maxThre
 template <class T>
 void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
            const int* incx);
+
+/// The team for an m x n matrix to copy or set, and for row interchanges in n columns.
+int ThreadsToFill(int m, int n, ThreadBudget budget);
+int ThreadsToInterchange(int n, ThreadBudget budget);
 
 /// The 1-based position of the first zero on the diagonal of a square matrix; 0 when there is none.
 template <class T>

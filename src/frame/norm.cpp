@@ -1,59 +1,112 @@
 // The Euclidean norm: the square root of a plain sum of squares where that sum stays in the normal
 // range, else a second pass that scales by the largest value seen so far.
+#include <algorithm>
 #include <cmath>
-#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <limits>
 
+#include "frame/simd.h"
 #include "frame/vector.h"
 
 namespace qlapack {
 namespace {
 
-/// The norm of the values given to Add, as scale * sqrt(squares), which can't overflow on the way.
+/// How many values stand before the first one at a multiple of 16 bytes.
 template <class R>
-class ScaledNorm {
- public:
-  void Add(R value) {
-    if (value == 0) return;
-    const R size = std::abs(value);
-    if (size > scale_) {
-      const R ratio = scale_ / size;
-      squares_ = std::fma(ratio, ratio * squares_, R(1));
-      inverse_ = size > std::numeric_limits<R>::min() ? 1 / size : 0;
-      scale_ = size;
-    } else {
-      const R ratio = inverse_ != 0 ? value * inverse_ : value / scale_;
-      squares_ = std::fma(ratio, ratio, squares_);
+std::int64_t CountUnaligned(const R* x) {
+  constexpr std::uintptr_t kLanes = 16 / sizeof(R);
+  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % kLanes;
+}
+
+/// Adds neighbours, then neighbouring sums, and so on.
+template <int kCount, class V>
+V SumInPairs(const V* values) {
+  if constexpr (kCount == 1) {
+    return *values;
+  } else {
+    return SumInPairs<kCount / 2>(values) + SumInPairs<kCount / 2>(values + kCount / 2);
+  }
+}
+
+/// `first` plus the squares of whole blocks of 128 bytes, in sixteen independent sums: no addition
+/// waits for the one before.
+template <class R>
+R SumOfBlocks(R first, std::int64_t blocks, const R* x) {
+  constexpr int kLanes = 16 / sizeof(R);
+  constexpr int kVectors = 16 / kLanes;
+  Vector<R> sums[kVectors] = {};
+  sums[0][0] = first;
+  for (; blocks > 0; --blocks) {
+    for (int i = 0; i < 8; ++i, x += kLanes) {
+      Vector<R> values;
+      std::memcpy(&values, x, sizeof values);
+      sums[i % kVectors] = Fma(values, values, sums[i % kVectors]);
     }
   }
-
-  ScaledNorm& Add(std::int64_t n, const R* x, std::int64_t increment) {
-    for (std::int64_t i = 0; i < n; ++i) Add(x[i * increment]);
-    return *this;
+  const Vector<R> lanes = SumInPairs<kVectors>(sums);
+  if constexpr (kLanes == 2) {
+    return lanes[0] + lanes[1];
+  } else {
+    return (lanes[0] + lanes[2]) + (lanes[1] + lanes[3]);
   }
+}
 
-  R Value() const { return scale_ * std::sqrt(squares_); }
+template <class R>
+R SumOfContiguousSquares(std::int64_t n, const R* x) {
+  R sum = 0;
+  const auto addSingly = [&](std::int64_t count) {
+    for (n -= count; count > 0; --count, ++x) sum += *x * *x;
+  };
+  addSingly(std::min(n, CountUnaligned(x)));
+  constexpr int kBlock = 128 / sizeof(R);
+  if (const std::int64_t blocks = n / kBlock) {
+    sum = SumOfBlocks(sum, blocks, x);
+    x += blocks * kBlock;
+    n -= blocks * kBlock;
+  }
+  addSingly(n);
+  return sum;
+}
 
- private:
-  R scale_ = 0;
-  R squares_ = 1;
-  R inverse_ = 0;  // 1 / scale_, unless that may overflow
-};
+/// The norm as scale sqrt(squares), where scale is the largest size so far: nothing overflows on
+/// the way.
+template <class R>
+R ScaledNorm(std::int64_t n, const R* x, std::int64_t increment) {
+  R scale = 0;
+  R squares = 1;
+  R inverse = 0;  // 1 / scale, or 0 where that might overflow
+  for (std::int64_t i = 0; i < n; ++i) {
+    const R value = x[i * increment];
+    const R size = std::abs(value);
+    if (value == 0) continue;
+    if (size > scale) {
+      const R ratio = scale / size;
+      squares = Fma(ratio, ratio * squares, R(1));
+      inverse = size > std::numeric_limits<R>::min() ? 1 / size : 0;
+      scale = size;
+    } else {
+      const R ratio = inverse != 0 ? value * inverse : value / scale;
+      squares = Fma(ratio, ratio, squares);
+    }
+  }
+  return scale * std::sqrt(squares);
+}
 
 template <class R>
 R NormOfReals(std::int64_t n, const R* x, std::int64_t increment) {
   const R sum = SumOfSquares(n, x, increment);
-  const bool isNormal = sum > std::numeric_limits<R>::min() && sum < std::numeric_limits<R>::max();
-  return isNormal ? std::sqrt(sum) : ScaledNorm<R>().Add(n, x, increment).Value();
+  const bool isSafe = sum > std::numeric_limits<R>::min() && sum < std::numeric_limits<R>::max();
+  return isSafe ? std::sqrt(sum) : ScaledNorm(n, x, increment);
 }
 
 }  // namespace
 
 template <class R>
 R SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
+  if (increment == 1) return SumOfContiguousSquares(n, x);
   R sum = 0;
-  for (std::int64_t i = 0; i < n; ++i) sum = std::fma(x[i * increment], x[i * increment], sum);
+  for (std::int64_t i = 0; i < n; ++i) sum = Fma(x[i * increment], x[i * increment], sum);
   return sum;
 }
 
@@ -67,13 +120,12 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
     return count == 1 ? std::abs(*x) : NormOfReals(count, x, increment);
   } else {
     const R* parts = reinterpret_cast<const R*>(x);
-    constexpr int kShortest = sizeof(R) == 4 ? 4 : 1;
+    constexpr int kShortest = PerPrecision<T>(0, 0, 4, 1);
     if (increment == 1 && count >= kShortest) return NormOfReals(2 * count, parts, 1);
 
-    ScaledNorm<R> norm;
-    norm.Add(ScaledNorm<R>().Add(count, parts, 2 * increment).Value());
-    norm.Add(ScaledNorm<R>().Add(count, parts + 1, 2 * increment).Value());
-    return norm.Value();
+    const R norms[] = {ScaledNorm(count, parts, 2 * increment),
+                       ScaledNorm(count, parts + 1, 2 * increment)};
+    return ScaledNorm(2, norms, 1);
   }
 }
 

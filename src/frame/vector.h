@@ -29,4 +29,17 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx);
 template <class R>
 R SumOfSquares(std::int64_t n, const R* x, std::int64_t increment);
 
+/// Rotates each pair of elements: x := c x + s y and y := c y - s x. Increments as in VectorCopy.
+template <class T>
+void PlaneRotation(const int* n, T* x, const int* incx, T* y, const int* incy, const Real<T>* c,
+                   const Real<T>* s);
+template <class T>
+void PlaneRotationByValue(int n, T* x, int incx, T* y, int incy, Real<T> c, Real<T> s);
+
+/// Sets n elements to alpha, bit for bit, also in half precision. Reports n < 0 and incx = 0.
+template <class T>
+void Fill(const int* n, const T* alpha, T* x, const int* incx);
+template <class T>
+void FillByValue(int n, T alpha, T* x, int incx);
+
 }  // namespace qlapack

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "gemm/simd.h"
+#include "frame/simd.h"
 
 namespace qlapack {
 

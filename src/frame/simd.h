@@ -1,0 +1,59 @@
+// Fused multiply-adds, written out: the compiler may not choose what is rounded once.
+#pragma once
+
+#include "frame/element.h"
+
+#if defined(__aarch64__)
+#include <arm_neon.h>
+#elif defined(__FMA__)
+#include <immintrin.h>
+#endif
+
+namespace qlapack {
+
+/// 16 bytes of real numbers, with the operators of R lane by lane.
+template <class R>
+struct VectorOf {
+  using Type __attribute__((vector_size(16))) = R;
+};
+template <class R>
+using Vector = typename VectorOf<R>::Type;
+
+/// a b + c, rounded once.
+inline float Fma(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
+inline double Fma(double a, double b, double c) { return __builtin_fma(a, b, c); }
+inline Half Fma(Half a, Half b, Half c) {
+#if defined(__ARM_FEATURE_FP16_SCALAR_ARITHMETIC)
+  return vfmah_f16(c, a, b);
+#else
+  // The exact sum lies so close to its double that both round to the same half.
+  return static_cast<Half>(__builtin_fma(double(a), double(b), double(c)));
+#endif
+}
+
+#if defined(__aarch64__)
+inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
+  return vfmaq_f32(c, a, b);
+}
+inline Vector<double> Fma(Vector<double> a, Vector<double> b, Vector<double> c) {
+  return vfmaq_f64(c, a, b);
+}
+#elif defined(__FMA__)
+inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
+  return _mm_fmadd_ps(a, b, c);
+}
+inline Vector<double> Fma(Vector<double> a, Vector<double> b, Vector<double> c) {
+  return _mm_fmadd_pd(a, b, c);
+}
+#else
+inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
+  for (int i = 0; i < 4; ++i) c[i] = Fma(a[i], b[i], c[i]);
+  return c;
+}
+inline Vector<double> Fma(Vector<double> a, Vector<double> b, Vector<double> c) {
+  for (int i = 0; i < 2; ++i) c[i] = Fma(a[i], b[i], c[i]);
+  return c;
+}
+#endif
+
+}  // namespace qlapack
