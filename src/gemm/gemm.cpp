@@ -96,8 +96,8 @@ void PackOperand(const Operand<T>& operand, std::int64_t pieceLines, std::int64_
     const std::int64_t line = block % blocksInStep * blockLines;
     const std::int64_t step = block / blocksInStep * kKc;
     PackPanels<Width>(
-        operand, line, std::min(blockLines, operand.lines - line), step,
-        std::min(kKc, operand.depth - step),
+        operand, Range{line, std::min(line + blockLines, operand.lines)},
+        Range{step, std::min(step + kKc, operand.depth)},
         packed + PackedOffset<T>(operand.lines, operand.depth, pieceLines, line, step));
   }
 }
@@ -134,9 +134,8 @@ void GemmPackWrapper(int packParam, int transCode, int rows, int cols, const T* 
   const auto which = static_cast<OrvGemmPackParam>(packParam);
   const OperandForm form = FormOf(which, IsTransposed(transCode));
   if (which == kPackedA) {
-    const GemmBlocking<T> blocking(rows, 1, cols);
-    PackOperand<GemmTraits<T>::kMr>(Operand<T>{form, rows, cols, source, ld}, rows, blocking.mc,
-                                    packed);
+    PackOperand<GemmTraits<T>::kMr>(Operand<T>{form, rows, cols, source, ld}, rows,
+                                    RowsOfBlock<T>(rows, cols), packed);
   } else {
     PackOperand<GemmTraits<T>::kNr>(Operand<T>{form, cols, rows, source, ld}, kPackedColumns,
                                     kPackedColumns, packed);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "frame/threads.h"
 #include "gemm/gemm.h"
 #include "gemm/traits.h"
 

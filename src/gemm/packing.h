@@ -1,27 +1,92 @@
+// Packing copies bits: nothing is scaled, conjugated or padded.
 #pragma once
+
+#include <cstring>
+#include <utility>
 
 #include "gemm/operand.h"
 
 namespace qlapack {
 
-/// Copies a block of an operand, lines x steps elements from (line, step) on, into panels of Width
-/// lines. Panel after panel, it is `steps` times the Width elements of one step; the lines left
-/// over make a narrower last panel. Nothing is padded, scaled or conjugated.
-template <int Width, class T>
-void PackPanels(const Operand<T>& operand, std::int64_t line, std::int64_t lines, std::int64_t step,
-                std::int64_t steps, T* dest) {
-  const bool linesAdjacent = operand.form == OperandForm::LinesAdjacent;
-  const std::int64_t toNextLine = linesAdjacent ? 1 : operand.ld;
-  const std::int64_t toNextStep = linesAdjacent ? operand.ld : 1;
-  const std::int64_t end = line + lines;
-  for (; line < end; line += Width) {
-    const T* source = operand.At(line, step);
-    const std::int64_t width = std::min<std::int64_t>(Width, end - line);
-    for (std::int64_t p = 0; p < steps; ++p) {
-      for (std::int64_t i = 0; i < width; ++i) {
-        *dest++ = source[i * toNextLine + p * toNextStep];
+/// Square tiles of elements, transposed in vectors of 16 bytes.
+template <class T>
+class VectorTile {
+ public:
+  static constexpr int kSize = 16 / sizeof(T);
+
+  /// dest(i, j) := source(j, i), both column-major.
+  static void Transpose(const T* source, std::int64_t ld, T* dest, std::int64_t ldDest) {
+    VectorTile tile;
+    for (int j = 0; j < kSize; ++j) {
+      std::memcpy(&tile.columns_[j], source + j * ld, sizeof(Vector));
+    }
+    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles.
+    if constexpr (kSize > 1) {
+      for (int size = kSize; size > 1; size /= 2) {
+        tile.Shuffle(std::make_integer_sequence<int, kSize>());
       }
     }
+    for (int j = 0; j < kSize; ++j) {
+      std::memcpy(static_cast<void*>(dest + j * ldDest), &tile.columns_[j], sizeof(Vector));
+    }
+  }
+
+ private:
+  using Lane =
+      std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, int, long>>;
+  using Vector [[gnu::vector_size(16)]] = Lane;
+
+  /// Interleaves the first half of the columns with the second half.
+  template <int... Is>
+  void Shuffle(std::integer_sequence<int, Is...>) {
+    constexpr int kHalf = kSize / 2;
+    const VectorTile old = *this;
+    for (int j = 0; j < kHalf; ++j) {
+      const Vector a = old.columns_[j];
+      const Vector b = old.columns_[j + kHalf];
+      columns_[2 * j] = __builtin_shufflevector(a, b, (Is / 2 + Is % 2 * kSize)...);
+      columns_[2 * j + 1] = __builtin_shufflevector(a, b, (kHalf + Is / 2 + Is % 2 * kSize)...);
+    }
+  }
+
+  Vector columns_[kSize];
+};
+
+/// Packs a panel of `Width` lines, each of which lies in one piece.
+template <int Width, class T>
+void TransposePanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
+  constexpr int kSize = VectorTile<T>::kSize;
+  static_assert(Width % kSize == 0);
+  std::int64_t p = 0;
+  for (; p + kSize <= steps; p += kSize) {
+    for (int i = 0; i < Width; i += kSize) {
+      VectorTile<T>::Transpose(source + p + i * ld, ld, panel + p * Width + i, Width);
+    }
+  }
+  for (; p < steps; ++p) {
+    for (int i = 0; i < Width; ++i) panel[p * Width + i] = source[p + i * ld];
+  }
+}
+
+/// Copies a block of an operand, the given lines and steps of it, into panels of Width lines. A
+/// panel is the Width elements of the first step, then those of the second, and so on; the lines
+/// left over make a narrower last panel.
+template <int Width, class T>
+void PackPanels(const Operand<T>& operand, Range lines, Range steps, T* dest) {
+  const std::int64_t depth = steps.Count();
+  std::int64_t line = lines.begin;
+  for (; line + Width <= lines.end; line += Width, dest += Width * depth) {
+    const T* source = operand.At(line, steps.begin);
+    if (operand.form == OperandForm::StepsAdjacent) {
+      TransposePanel<Width>(source, operand.ld, depth, dest);
+    } else {
+      for (std::int64_t p = 0; p < depth; ++p) {
+        std::copy_n(source + p * operand.ld, Width, dest + p * Width);
+      }
+    }
+  }
+  for (std::int64_t p = steps.begin; p < steps.end; ++p) {
+    for (std::int64_t i = line; i < lines.end; ++i) *dest++ = *operand.At(i, p);
   }
 }
 

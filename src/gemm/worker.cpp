@@ -8,8 +8,6 @@
 namespace qlapack {
 namespace {
 
-constexpr std::int64_t kStackBytes = 512 * 1024;
-
 template <class T>
 void ScaleByBeta(const GemmProduct<T>& product, Range rows, Range columns) {
   const T beta = product.beta;
@@ -32,90 +30,61 @@ const T* PackedBlock(const Operand<T>& operand, std::int64_t pieceLines, Range l
     return operand.data +
            PackedOffset<T>(operand.lines, operand.depth, pieceLines, lines.begin, steps.begin);
   }
-  PackPanels<Width>(operand, lines.begin, lines.Count(), steps.begin, steps.Count(), room);
+  PackPanels<Width>(operand, lines, steps, room);
   return room;
 }
 
-/// The blocked loops over one part of C, with room for a packed block of A and one of B.
-template <class T>
-class MacroLoop {
-  using Traits = GemmTraits<T>;
-
- public:
-  MacroLoop(const GemmProduct<T>& product, const GemmBlocking<T>& blocking, T* roomA, T* roomB)
-      : product_(product), blocking_(blocking), roomA_(roomA), roomB_(roomB) {}
-
-  void Run(Range rows, Range columns) const {
-    for (std::int64_t j = columns.begin; j < columns.end;) {
-      // Never across the border of two pieces of a packed B.
-      const std::int64_t border = (j / kPackedColumns + 1) * kPackedColumns;
-      const std::int64_t end = std::min({columns.end, border, j + blocking_.nc});
-      for (std::int64_t p = 0; p < product_.a.depth; p += blocking_.kc) {
-        AddStep(rows, {j, end}, {p, std::min(p + blocking_.kc, product_.a.depth)});
-      }
-      j = end;
-    }
-  }
-
- private:
-  /// Adds the product of all rows and one block of B. The first rows meet every part of B right
-  /// after it was packed, the others the whole of it.
-  void AddStep(Range rows, Range columns, Range steps) const {
-    const Range first = {rows.begin, std::min(rows.begin + blocking_.mc, rows.end)};
-    const T* a = BlockOfA(first, steps);
-    const std::int64_t fresh = FreshColumns<T>(steps.Count());
-    const T* b = nullptr;
-    for (std::int64_t j = columns.begin; j < columns.end; j += fresh) {
-      const Range part = {j, std::min(j + fresh, columns.end)};
-      const T* packed = PackedBlock<Traits::kNr>(product_.b, kPackedColumns, part, steps,
-                                                 roomB_ + (j - columns.begin) * steps.Count());
-      if (j == columns.begin) b = packed;
-      Multiply(a, packed, first, part, steps);
-    }
-    for (std::int64_t i = first.end; i < rows.end; i += blocking_.mc) {
-      const Range block = {i, std::min(i + blocking_.mc, rows.end)};
-      Multiply(BlockOfA(block, steps), b, block, columns, steps);
-    }
-  }
-
-  const T* BlockOfA(Range rows, Range steps) const {
-    return PackedBlock<Traits::kMr>(product_.a, product_.a.lines, rows, steps, roomA_);
-  }
-
-  void Multiply(const T* a, const T* b, Range rows, Range columns, Range steps) const {
-    GemmKernelDispatch<T>(product_.conjugation, steps.Count(), a, b,
-                          product_.c + rows.begin + columns.begin * product_.ldc, product_.ldc,
-                          rows.Count(), columns.Count(), product_.alpha);
-  }
-
-  const GemmProduct<T>& product_;
-  const GemmBlocking<T>& blocking_;
-  T* roomA_;
-  T* roomB_;
-};
-
-/// The elements that the packed blocks of one worker take: A's and B's.
+/// Room for the packed blocks of one worker.
 template <class T>
 struct Room {
-  std::int64_t a;
-  std::int64_t b;
-
-  Room(const GemmProduct<T>& product, const GemmBlocking<T>& blocking)
-      : a(product.a.form == OperandForm::Packed
-              ? 0
-              : RoundUp(blocking.kc * blocking.mc, 128 / sizeof(T))),
-        b(product.b.form == OperandForm::Packed ? 0 : blocking.kc * blocking.nc) {}
-
-  bool FitsStack() const { return (a + b) * sizeof(T) <= kStackBytes; }
+  T* a;
+  std::int64_t rows;  ///< of a block of A
+  T* b;
+  std::int64_t columns;  ///< of a block of B
 };
 
-/// A function of its own: its frame holds the whole area.
+/// Adds the product to a part of C.
 template <class T>
-[[gnu::noinline]] void RunOnStack(const GemmProduct<T>& product, const GemmBlocking<T>& blocking,
-                                  Range rows, Range columns) {
-  alignas(128) unsigned char area[kStackBytes];
-  T* room = reinterpret_cast<T*>(area);
-  MacroLoop(product, blocking, room, room + Room(product, blocking).a).Run(rows, columns);
+void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns, const Room<T>& room) {
+  using Traits = GemmTraits<T>;
+  const std::int64_t depth = product.a.depth;
+  for (std::int64_t j = columns.begin; j < columns.end;) {
+    // A packed B is read piece by piece.
+    const std::int64_t border = (j / kPackedColumns + 1) * kPackedColumns;
+    const Range block = {j, std::min({columns.end, border, j + room.columns})};
+    for (std::int64_t p = 0; p < depth; p += Traits::kKc) {
+      const Range steps = {p, std::min(p + Traits::kKc, depth)};
+      const T* b = PackedBlock<Traits::kNr>(product.b, kPackedColumns, block, steps, room.b);
+      for (std::int64_t i = rows.begin; i < rows.end; i += room.rows) {
+        const Range part = {i, std::min(i + room.rows, rows.end)};
+        const T* a = PackedBlock<Traits::kMr>(product.a, product.a.lines, part, steps, room.a);
+        GemmKernelDispatch<T>(product.conjugation, steps.Count(), a, b,
+                              product.c + i + j * product.ldc, product.ldc, part.Count(),
+                              block.Count(), product.alpha);
+      }
+    }
+    j = block.end;
+  }
+}
+
+/// Runs the loop with room on the stack, and for B in `heap` if there is one. It is a function of
+/// its own because its frame holds the whole room.
+template <class T>
+[[gnu::noinline]] void RunOnStack(const GemmProduct<T>& product, Range rows, Range columns, T* heap,
+                                  std::int64_t heapColumns) {
+  constexpr std::int64_t kBytes = 512 * 1024;
+  alignas(128) unsigned char area[kBytes];
+  const std::int64_t kc = std::min(product.a.depth, GemmTraits<T>::kKc);
+  Room<T> room = {reinterpret_cast<T*>(area), RowsOfBlock<T>(rows.Count(), product.a.depth), heap,
+                  heapColumns};
+  if (heap == nullptr) {
+    const std::int64_t sizeOfA =
+        product.a.form == OperandForm::Packed ? 0 : RoundUp(room.rows * kc, 128 / sizeof(T));
+    room.b = room.a + sizeOfA;
+    room.columns = (kBytes / static_cast<std::int64_t>(sizeof(T)) - sizeOfA) / kc /
+                   GemmTraits<T>::kNr * GemmTraits<T>::kNr;
+  }
+  GemmMacroLoop(product, rows, columns, room);
 }
 
 }  // namespace
@@ -127,18 +96,17 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   ScaleByBeta(product, rows, columns);
   if (product.alpha == T(0) || depth == 0) return;
 
-  GemmBlocking<T> blocking(rows.Count(), columns.Count(), depth);
-  const Room room(product, blocking);
-  if (!room.FitsStack()) {
-    if (const Buffer<T> buffer = AllocateBuffer<T>(room.a + room.b)) {
-      MacroLoop(product, blocking, buffer.get(), buffer.get() + room.a).Run(rows, columns);
-      return;
+  const std::int64_t kc = std::min(depth, GemmTraits<T>::kKc);
+  Buffer<T> heap;
+  std::int64_t heapColumns = kPackedColumns;
+  if (product.b.form != OperandForm::Packed && product.a.form != OperandForm::Packed) {
+    heapColumns = std::min(kPackedColumns, RoundUp(columns.Count(), GemmTraits<T>::kNr));
+    if ((RowsOfBlock<T>(rows.Count(), depth) + heapColumns) * kc * sizeof(T) > 512 * 1024) {
+      heap = AllocateBuffer<T>(heapColumns * kc);
+      if (!heap) OrvInform("QLAPACK: Insufficient memory, stack will be used instead");
     }
-    OrvInform("QLAPACK: Insufficient memory, stack will be used instead");
-    if (product.a.form != OperandForm::Packed) blocking.mc = GemmTraits<T>::kMr;
-    if (product.b.form != OperandForm::Packed) blocking.nc = GemmTraits<T>::kNr;
   }
-  RunOnStack(product, blocking, rows, columns);
+  RunOnStack(product, rows, columns, heap.get(), heapColumns);
 }
 
 #define QLAPACK_DEFINE(T) template void GemmTeamWorker(const GemmProduct<T>&, Range, Range);
