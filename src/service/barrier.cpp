@@ -21,12 +21,14 @@ Barrier& In(TeamBarrierArea* area) {
 
 void BarrierInit(TeamBarrierArea* area, int count) { new (area->bytes) Barrier{count, 0, 0}; }
 
-void BarrierReinit(TeamBarrierArea* area, int count) { BarrierInit(area, count); }
+// The round goes on, so members that are still leaving the last one see that it is over.
+void BarrierReinit(TeamBarrierArea* area, int count) { In(area).members = count; }
 
 void BarrierWait(TeamBarrierArea* area, int /*member*/) {
   Barrier& barrier = In(area);
-  const unsigned round = barrier.round;  // before arriving: the last to arrive changes it
-  if (++barrier.arrived == barrier.members) {
+  const int members = barrier.members;  // both are read before arriving: they may change after it
+  const unsigned round = barrier.round;
+  if (++barrier.arrived == members) {
     barrier.arrived = 0;
     ++barrier.round;
     return;

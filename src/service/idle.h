@@ -19,7 +19,7 @@ class Idle {
 
   static void Pause() {
 #if defined(__aarch64__)
-    asm volatile("yield" ::: "memory");
+    asm volatile("isb" ::: "memory");  // "yield" takes no time on most cores
 #elif defined(__x86_64__)
     __builtin_ia32_pause();
 #endif
