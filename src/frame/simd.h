@@ -1,5 +1,9 @@
-// Fused multiply-adds, written out: the compiler may not choose what is rounded once.
+// The compiler's vectors, and the fused multiply-adds that each processor names in its way. They
+// are written out: the compiler may not choose what is rounded once.
 #pragma once
+
+#include <type_traits>
+#include <utility>
 
 #include "frame/element.h"
 
@@ -11,13 +15,15 @@
 
 namespace qlapack {
 
-/// 16 bytes of real numbers, with the operators of R lane by lane.
-template <class R>
+template <class R, int Bytes>
 struct VectorOf {
-  using Type __attribute__((vector_size(16))) = R;
+  typedef R Type __attribute__((vector_size(Bytes)));
+  typedef R Stored __attribute__((vector_size(Bytes), aligned(alignof(R)), may_alias));
 };
-template <class R>
-using Vector = typename VectorOf<R>::Type;
+
+/// Real numbers with the operators of R lane by lane.
+template <class R, int Bytes = 16>
+using Vector = typename VectorOf<R, Bytes>::Type;
 
 /// a b + c, rounded once.
 inline float Fma(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
@@ -45,6 +51,12 @@ inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
 inline Vector<double> Fma(Vector<double> a, Vector<double> b, Vector<double> c) {
   return _mm_fmadd_pd(a, b, c);
 }
+inline Vector<float, 32> Fma(Vector<float, 32> a, Vector<float, 32> b, Vector<float, 32> c) {
+  return _mm256_fmadd_ps(a, b, c);
+}
+inline Vector<double, 32> Fma(Vector<double, 32> a, Vector<double, 32> b, Vector<double, 32> c) {
+  return _mm256_fmadd_pd(a, b, c);
+}
 #else
 inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
   for (int i = 0; i < 4; ++i) c[i] = Fma(a[i], b[i], c[i]);
@@ -55,5 +67,14 @@ inline Vector<double> Fma(Vector<double> a, Vector<double> b, Vector<double> c) 
   return c;
 }
 #endif
+
+inline Vector<Half> Fma(Vector<Half> a, Vector<Half> b, Vector<Half> c) {
+#if defined(__ARM_FEATURE_FP16_VECTOR_ARITHMETIC)
+  return vfmaq_f16(c, a, b);
+#else
+  for (int i = 0; i < 8; ++i) c[i] = Fma(a[i], b[i], c[i]);
+  return c;
+#endif
+}
 
 }  // namespace qlapack

@@ -1,6 +1,5 @@
 #include "gemm/kernel.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -9,42 +8,86 @@
 namespace qlapack {
 namespace {
 
+/// The lines of a packed operand as tiles read them: `Lines` at a time, in panels of `Panel`. Those
+/// after the last whole tile are copied to where it does no harm to read too much.
+template <class T, int Panel, int Lines>
+class TileLines {
+ public:
+  TileLines(const T* packed, std::int64_t lines, std::int64_t k)
+      : packed_(packed), whole_(lines - lines % Lines), k_(k) {
+    T* to = reinterpret_cast<T*>(rest_);
+    for (std::int64_t line = whole_; line < lines; line += Panel, to += Panel * k) {
+      CopyPanel(packed + line * k, std::min<std::int64_t>(Panel, lines - line), to);
+    }
+  }
+
+  const T* From(std::int64_t line) const {
+    return line < whole_ ? packed_ + line * k_ : reinterpret_cast<const T*>(rest_);
+  }
+
+ private:
+  /// Of each step, a whole panel's width: behind the lines that count are some of the next step's.
+  void CopyPanel(const T* from, std::int64_t width, T* to) const {
+    for (std::int64_t left = width * k_; left > 0; left -= width, from += width, to += Panel) {
+      if (left >= Panel) {
+        std::copy_n(from, Panel, to);
+      } else {
+        std::fill(std::copy_n(from, left, to), to + Panel, T());
+      }
+    }
+  }
+
+  const T* packed_;
+  std::int64_t whole_;
+  std::int64_t k_;
+  alignas(64) unsigned char rest_[Lines * GemmTraits<T>::kKc * sizeof(T)];
+};
+
 template <class T>
 using TileFunction = void (*)(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc,
                               T alpha);
 
-/// The tiles of every shape up to MR x NR.
 template <class T, int Conjugation>
-class Tiles {
+class Block {
+  static constexpr int kGroups = TileShape<T>::kGroups;
+  static constexpr int kRows = TileShape<T>::kRows;
+  static constexpr int kColumns = TileShape<T>::kColumns;
+
  public:
-  static TileFunction<T> Of(std::int64_t rows, std::int64_t columns) {
-    return kAll[(rows - 1) + (columns - 1) * GemmTraits<T>::kMr];
+  static void Add(std::int64_t k, const T* packedA, const T* packedB, T* c, std::int64_t ldc,
+                  std::int64_t m, std::int64_t n, T alpha) {
+    const TileLines<T, GemmTraits<T>::kMr, kRows> a(packedA, m, k);
+    const TileLines<T, GemmTraits<T>::kNr, kColumns> b(packedB, n, k);
+    for (std::int64_t j = 0; j < n; j += kColumns) {
+      const int columns = std::min<std::int64_t>(kColumns, n - j);
+      for (std::int64_t i = 0; i < m; i += kRows) {
+        const int rows = std::min<std::int64_t>(kRows, m - i);
+        AddTile(rows, columns, k, a.From(i), b.From(j), c + i + j * ldc, ldc, alpha);
+      }
+    }
   }
 
  private:
-  template <std::size_t... Shape>
-  static constexpr std::array<TileFunction<T>, sizeof...(Shape)> All(
-      std::index_sequence<Shape...>) {
-    constexpr int mr = GemmTraits<T>::kMr;
-    return {&Tile<T, Shape % mr + 1, Shape / mr + 1, Conjugation>::Add...};
-  }
-  static constexpr auto kAll =
-      All(std::make_index_sequence<GemmTraits<T>::kMr * GemmTraits<T>::kNr>());
-};
+  static void AddTile(int rows, int columns, std::int64_t k, const T* a, const T* b, T* c,
+                      std::int64_t ldc, T alpha) {
+    const int groups = (rows + Rows<T>::kCount - 1) / Rows<T>::kCount;
+    const TileFunction<T> add = kTiles[(groups - 1) * kColumns + columns - 1];
+    if (rows == groups * Rows<T>::kCount) return add(k, a, b, c, ldc, alpha);
 
-template <int Conjugation, class T>
-void AddBlock(std::int64_t k, const T* packedA, const T* packedB, T* c, std::int64_t ldc,
-              std::int64_t m, std::int64_t n, T alpha) {
-  using Traits = GemmTraits<T>;
-  for (std::int64_t j = 0; j < n; j += Traits::kNr) {
-    const std::int64_t columns = std::min(Traits::kNr, n - j);
-    for (std::int64_t i = 0; i < m; i += Traits::kMr) {
-      const std::int64_t rows = std::min(Traits::kMr, m - i);
-      Tiles<T, Conjugation>::Of(rows, columns)(k, packedA + i * k, packedB + j * k, c + i + j * ldc,
-                                               ldc, alpha);
-    }
+    // A tile writes whole groups of rows, so here it works on a copy.
+    T copy[kRows * kColumns];
+    for (int j = 0; j < columns; ++j) std::copy_n(c + j * ldc, rows, copy + j * kRows);
+    add(k, a, b, copy, kRows, alpha);
+    for (int j = 0; j < columns; ++j) std::copy_n(copy + j * kRows, rows, c + j * ldc);
   }
-}
+
+  template <std::size_t... Shape>
+  static constexpr std::array<TileFunction<T>, sizeof...(Shape)> Tiles(
+      std::index_sequence<Shape...>) {
+    return {&Tile<T, Shape / kColumns + 1, Shape % kColumns + 1, Conjugation>::Add...};
+  }
+  static constexpr auto kTiles = Tiles(std::make_index_sequence<kGroups * kColumns>());
+};
 
 }  // namespace
 
@@ -52,22 +95,22 @@ template <class T>
 void GemmKernelDispatch(int conjugation, std::int64_t k, const T* packedA, const T* packedB, T* c,
                         std::int64_t ldc, std::int64_t m, std::int64_t n, T alpha) {
   if constexpr (kIsComplex<T>) {
-    constexpr std::array kVariants = {&AddBlock<0, T>, &AddBlock<1, T>, &AddBlock<2, T>,
-                                      &AddBlock<3, T>};
-    kVariants[conjugation](k, packedA, packedB, c, ldc, m, n, alpha);
+    constexpr std::array kBlocks = {&Block<T, 0>::Add, &Block<T, 1>::Add, &Block<T, 2>::Add,
+                                    &Block<T, 3>::Add};
+    kBlocks[conjugation](k, packedA, packedB, c, ldc, m, n, alpha);
   } else {
-    AddBlock<0>(k, packedA, packedB, c, ldc, m, n, alpha);
+    Block<T, 0>::Add(k, packedA, packedB, c, ldc, m, n, alpha);
   }
 }
 
-#define INSTANTIATE(T)                                                                      \
+#define QLAPACK_DEFINE(T)                                                                   \
   template void GemmKernelDispatch(int, std::int64_t, const T*, const T*, T*, std::int64_t, \
                                    std::int64_t, std::int64_t, T);
-INSTANTIATE(Half)
-INSTANTIATE(float)
-INSTANTIATE(double)
-INSTANTIATE(std::complex<float>)
-INSTANTIATE(std::complex<double>)
-#undef INSTANTIATE
+QLAPACK_DEFINE(Half)
+QLAPACK_DEFINE(float)
+QLAPACK_DEFINE(double)
+QLAPACK_DEFINE(std::complex<float>)
+QLAPACK_DEFINE(std::complex<double>)
+#undef QLAPACK_DEFINE
 
 }  // namespace qlapack

@@ -1,56 +1,93 @@
-// One tile of C: the running sums of Rows x Columns elements, and their way into C.
+// A tile of C: the sums that stay in registers while the steps of A and B pass by.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
-#include "frame/simd.h"
+#include "gemm/registers.h"
+#include "gemm/traits.h"
 
 namespace qlapack {
 
-/// `Conjugation` as GemmKernelDispatch takes it.
-template <class T, int Rows, int Columns, int Conjugation>
-struct Tile {
+/// The full tile: enough sums to keep the multiply-add units busy, and few enough for the
+/// registers. With vectors of 16 bytes that is one panel of A by one of B; with longer ones a tile
+/// spans more.
+template <class T>
+struct TileShape {
+  static constexpr bool kOnePanel = kVectorBytes == 16;
+  static constexpr int kGroups = kOnePanel        ? GemmTraits<T>::kMr / Rows<T>::kCount
+                                 : sizeof(T) <= 4 ? 3
+                                                  : 2;
+  static constexpr int kColumns = kOnePanel || kIsComplex<T> ? GemmTraits<T>::kNr : 8;
+  static constexpr int kRows = kGroups * Rows<T>::kCount;
+  static_assert(kRows % GemmTraits<T>::kMr == 0 && kColumns % GemmTraits<T>::kNr == 0);
+};
+
+/// C := C + alpha op(A) op(B) for a tile of `Groups` times Rows<T>::kCount rows. A and B are whole
+/// panels, even if the tile needs only their first lines. `Conjugation` is as for
+/// GemmKernelDispatch.
+template <class T, int Groups, int Columns, int Conjugation>
+class Tile {
+  static constexpr int kMr = GemmTraits<T>::kMr;
+  static constexpr int kNr = GemmTraits<T>::kNr;
+  static constexpr int kCount = Rows<T>::kCount;
+  static constexpr int kFusedSteps = Rows<T>::kFusedSteps;
+  // conj(A) conj(B) is the conjugate of A B, and A conj(B) that of conj(A) B: taken on the way to
+  // C.
+  static constexpr bool kConjugateA = Conjugation == 1 || Conjugation == 2;
+  static constexpr bool kConjugateSum = Conjugation >= 2;
+
+  struct FactorsOfStep : Factors<Real<T>, kNr * sizeof(T) / sizeof(Real<T>)> {
+    explicit FactorsOfStep(const T* b)
+        : FactorsOfStep::Factors(reinterpret_cast<const Real<T>*>(b)) {}
+  };
+
+ public:
   static void Add(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc, T alpha) {
-    T sums[Columns][Rows];
-    for (int j = 0; j < Columns; ++j) {
-      for (int i = 0; i < Rows; ++i) sums[j][i] = First(a[i], b[j]);
-    }
-    for (std::int64_t p = 1; p < k; ++p) {
-      a += Rows;
-      b += Columns;
-      for (int j = 0; j < Columns; ++j) {
-        for (int i = 0; i < Rows; ++i) sums[j][i] = Next<kTurnsInLoop>(a[i], b[j], sums[j][i]);
-      }
-    }
-    for (int j = 0; j < Columns; ++j) {
-      for (int i = 0; i < Rows; ++i) {
-        c[i + j * ldc] = Next<kTurnsInUpdate>(sums[j][i], alpha, c[i + j * ldc]);
-      }
-    }
+    Rows<T> sums[Columns][Groups];
+    for (std::int64_t p = 0; p < k; ++p) AddStep(a + p * kMr, b + p * kNr, k, sums);
+
+    const T alphas[kNr] = {alpha};
+    const FactorsOfStep factors(alphas);
+    Unroll<Columns>([&](auto j) {
+      Unroll<Groups>([&](auto g) {
+        T* const place = c + j * ldc + g * kCount;
+        Rows<T> rows = Rows<T>::From(place);
+        Unroll<kFusedSteps>([&](auto step) {
+          rows.template AddProduct<0, step, kConjugateSum>(sums[j][g], factors);
+        });
+        rows.To(place);
+      });
+    });
   }
 
  private:
-  // conj(A) conj(B) is the conjugate of A B, taken when C is updated.
-  static constexpr bool kTurnsInLoop = Conjugation == 1 || Conjugation == 2;
-  static constexpr bool kTurnsInUpdate = Conjugation >= 2;
-
-  static T First(T a, T b) {
-    if constexpr (kIsComplex<T>) {
-      return Next<kTurnsInLoop>(a, b, T());
-    } else {
-      return static_cast<T>(a * b);
-    }
+  [[gnu::always_inline]] static void AddStep(const T* a, const T* b, std::int64_t k,
+                                             Rows<T> (&sums)[Columns][Groups]) {
+    Rows<T> rows[Groups];
+    Unroll<Groups>([&](auto g) { rows[g] = RowsOfA<g * kCount>(a, k); });
+    Unroll<(Columns + kNr - 1) / kNr>([&](auto panel) {
+      constexpr int first = panel * kNr;
+      const FactorsOfStep factors(b + first * k);
+      Unroll<std::min(kNr, Columns - first)>([&](auto j) {
+        Unroll<kFusedSteps>([&](auto step) {
+          Unroll<Groups>([&](auto g) {
+            sums[first + j][g].template AddProduct<j, step, kConjugateA>(rows[g], factors);
+          });
+        });
+      });
+    });
   }
 
-  /// sum + x y, or sum + conj(x) y: x's real part first, then its imaginary part.
-  template <bool ConjugateX>
-  static T Next(T x, T y, T sum) {
-    if constexpr (kIsComplex<T>) {
-      const auto imag = ConjugateX ? -x.imag() : x.imag();
-      return T(Fma(-imag, y.imag(), Fma(x.real(), y.real(), sum.real())),
-               Fma(imag, y.real(), Fma(x.real(), y.imag(), sum.imag())));
+  /// The rows from `First` on at the step that a points to.
+  template <int First>
+  [[gnu::always_inline]] static Rows<T> RowsOfA(const T* a, std::int64_t k) {
+    constexpr int inPanel = First % kMr;
+    const T* const panel = a + First / kMr * kMr * k;
+    if constexpr (inPanel + kCount <= kMr) {
+      return Rows<T>::From(panel + inPanel);
     } else {
-      return Fma(x, y, sum);
+      return Rows<T>::template From<kMr - inPanel>(panel + inPanel, panel + kMr * k);
     }
   }
 };
