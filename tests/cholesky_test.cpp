@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "lapack/cholesky/potrf_threaded.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
 #include "support/matrices.h"
@@ -85,14 +86,20 @@ void ForEachSetting(Check check) {
   }
 }
 
-template <class T>
-void CheckPotrf(Triangle triangle, int n) {
+/// Compares factor(triangle, n, a, lda) with the reference routine.
+template <class T, class Factor>
+void CheckFactor(Triangle triangle, int n, Factor factor) {
   TestMatrix<T> a = RandomPositiveDefinite<T>(n, n + 3);
   HideAllBut(triangle, a);
   TestMatrix<T> expected = a;
   ReferencePotrf(triangle, n, expected.data.data(), a.ld);
-  EXPECT_EQ(lapack::Potrf(triangle, n, a.data.data(), a.ld), 0);
+  EXPECT_EQ(factor(triangle, n, a.data.data(), a.ld), 0);
   EXPECT_LE(Difference(a.data, expected.data), kRounding) << "n = " << n;
+}
+
+template <class T>
+void CheckPotrf(Triangle triangle, int n) {
+  CheckFactor<T>(triangle, n, lapack::Potrf<T>);
 }
 
 TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
@@ -113,12 +120,29 @@ TYPED_TEST(Cholesky, PotrfWorksInsideParallelRegions) {
   omp_set_max_active_levels(1);
 }
 
+TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrderWithPanelsPackedOrNot) {
+  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+    for (const PotrfPlan& plan : {PotrfPlan{3, 16, true},
+                                  {2, 37, true},
+                                  {4, 37, false},
+                                  {3, 299, true},
+                                  {1, 50, true},
+                                  {20, 250, false}}) {
+      CheckFactor<TypeParam>(triangle, 300, [&](Triangle, int n, TypeParam* a, int lda) {
+        return PotrfThreaded(triangle, n, a, lda, plan);
+      });
+    }
+  }
+}
+
 TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
-  const probes::Threads scope(4);
-  for (int failing = 1; failing <= 2; ++failing) {
-    probes::FailAllocation(failing);
-    CheckPotrf<TypeParam>(Triangle::Lower, 300);
-    probes::StopFailing();
+  for (const int failing : {1, 2}) {
+    CheckFactor<TypeParam>(Triangle::Lower, 100, [&](Triangle triangle, int n, auto* a, int lda) {
+      probes::FailAllocation(failing);
+      const int info = PotrfThreaded(triangle, n, a, lda, {2, 30, true});
+      EXPECT_GE(probes::StopFailing(), failing);
+      return info;
+    });
   }
   EXPECT_EQ(probes::LiveBlocks(), 0);
 }

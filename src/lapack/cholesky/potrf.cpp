@@ -13,11 +13,6 @@
 namespace qlapack {
 namespace {
 
-struct PotrfPlan {
-  int threads;
-  int tileOrder;
-};
-
 /// How to factor a matrix of order n by tiles; none where the reference routine serves better.
 template <class T>
 std::optional<PotrfPlan> PlanPotrf(int n) {
@@ -28,7 +23,7 @@ std::optional<PotrfPlan> PlanPotrf(int n) {
 
   const bool pays = threads > 1 && n >= PotrfTune<T>(n, threads, kPotrfMinimalOrder);
   if (!pays && budget.policy != ThreadPolicyAll) return std::nullopt;
-  return PotrfPlan{threads, tileOrder};
+  return PotrfPlan{threads, tileOrder, PotrfTune<T>(n, threads, kPotrfPackedPanels) != 0};
 }
 
 template <class T>
@@ -39,7 +34,7 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   if (!isValid) return;
 
   if (const auto plan = PlanPotrf<T>(*n)) {
-    *info = PotrfThreaded(TriangleOf(uplo), *n, plan->tileOrder, a, *lda, plan->threads);
+    *info = PotrfThreaded(TriangleOf(uplo), *n, a, *lda, *plan);
   } else {
     fortran::potrf_netlib<T>(uplo, n, a, lda, info, 1);
   }

@@ -4,9 +4,15 @@
 
 namespace qlapack {
 
-/// The Cholesky factor of a positive definite matrix in its own triangle, by tiles of order
-/// nb < n on several threads. Returns INFO.
+struct PotrfPlan {
+  int threads;
+  int tileOrder;
+  bool packsPanels;  ///< for the library's own matrix product; else updates are the BLAS's
+};
+
+/// Factors a positive definite matrix in its own triangle, by tiles on several threads. The tiles
+/// have to be smaller than the matrix. Returns INFO.
 template <class T>
-int PotrfThreaded(Triangle triangle, int n, int nb, T* a, int lda, int threads);
+int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan);
 
 }  // namespace qlapack

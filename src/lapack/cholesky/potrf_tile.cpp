@@ -1,0 +1,66 @@
+#include "lapack/cholesky/potrf_tile.h"
+
+#include <cmath>
+
+#include "frame/blas.h"
+#include "frame/lanes.h"
+#include "frame/trsm.h"
+
+namespace qlapack {
+namespace {
+
+/// The order up to which columns are held in registers.
+template <class T>
+constexpr int kLeaf = sizeof(T) < 16 ? 16 : 8;
+
+/// Factors a matrix of order n <= kLeaf, column by column. That of an upper triangle is read as the
+/// lower one of its conjugate.
+template <class T>
+int FactorLeaf(Triangle triangle, int n, T* a, std::int64_t lda) {
+  const bool isUpper = triangle == Triangle::Upper;
+  const std::int64_t toNextRow = isUpper ? lda : 1;
+  const std::int64_t toNextColumn = isUpper ? 1 : lda;
+
+  Lanes<T, kLeaf<T>> columns[kLeaf<T>];
+  for (int j = 0; j < n; ++j) columns[j].Load(a + j * toNextColumn, toNextRow, j, n);
+  int info = 0;
+  for (int j = 0; j < n && info == 0; ++j) {
+    const Real<T> pivot = std::real(columns[j][j]);
+    if (!(pivot > 0)) {
+      info = j + 1;
+    } else {
+      const Real<T> root = std::sqrt(pivot);
+      columns[j].Multiply(1 / root);
+      columns[j].Set(j, root);
+      for (int i = j + 1; i < n; ++i) columns[i].Subtract(Conj(columns[j][i]), columns[j]);
+    }
+  }
+  for (int j = 0; j < n; ++j) columns[j].Store(a + j * toNextColumn, toNextRow, j, n);
+  return info;
+}
+
+}  // namespace
+
+template <class T>
+int PotrfTile(Triangle triangle, int n, T* a, int lda) {
+  if (n <= kLeaf<T>) return FactorLeaf(triangle, n, a, lda);
+  const bool isUpper = triangle == Triangle::Upper;
+  const int head = (n / 2 + kLeaf<T> - 1) / kLeaf<T> * kLeaf<T>;
+  const int tail = n - head;
+  T* const panel = a + head * (isUpper ? std::int64_t{lda} : 1);
+  T* const rest = a + head * (std::int64_t{lda} + 1);
+
+  if (const int info = PotrfTile(triangle, head, a, lda)) return info;
+  TileTrsm(isUpper ? Side::Left : Side::Right, triangle, kAdjoint<T>, Diagonal::NonUnit,
+           isUpper ? head : tail, isUpper ? tail : head, a, lda, panel, lda);
+  blas::Herk(triangle, isUpper ? kAdjoint<T> : Op::None, tail, head, Real<T>(-1), panel, lda,
+             Real<T>(1), rest, lda);
+  const int info = PotrfTile(triangle, tail, rest, lda);
+  return info == 0 ? 0 : head + info;
+}
+
+#define QLAPACK_DEFINE(letter, T) template int PotrfTile(Triangle, int, T*, int);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
