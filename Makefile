@@ -10,7 +10,7 @@ PREFIX ?= /usr/local
 JOBS := $(shell nproc)
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
 
-.PHONY: demo bench test sanitize install setup-native setup-aarch64 clean
+.PHONY: demo bench test sanitize install clean
 
 demo: build-native
 	@build/native/bin/qlapack-bench --demo
