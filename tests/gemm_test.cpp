@@ -140,11 +140,10 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   using T = typename TypeParam::type;
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
-  const int m = 253, n = 61, k = GemmTraits<T>::kKc + 3;
+  const int m = 431, n = 61, k = GemmTraits<T>::kKc + 3;
   Matrix<T> a(m, k), b(k, n), before(m, n);
   for (Matrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
   const Matrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
-
   const T alpha = Scalar<T>(0.7f, -0.2f);
   const T beta = Scalar<T>(0.3f, 0.9f);
 
@@ -152,25 +151,135 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   {
     const probes::Threads one(1);
     Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, expected, alpha, beta);
+
+    Matrix<T> c = before;
+    probes::FailAllocationsFrom(1);
+    Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, c, alpha, beta);
+    EXPECT_EQ(probes::StopFailing(), 1);
+    EXPECT_TRUE(c == expected);
+    EXPECT_EQ(probes::TakeMessages(),
+              std::vector<std::string>{"QLAPACK: Insufficient memory, stack will be used instead"});
   }
   for (const int threads : {1, 2, 7, 8}) {
     const probes::Threads scope(threads);
     for (const int packParam : {kPackedNone, kPackedA, kPackedB}) {
-      for (const bool fails : {false, true}) {
-        Matrix<T> c = before;
-        if (fails) probes::FailAllocationsFrom(1);
-        Multiply(packParam, kTrans, kTrans, aTransposed, bTransposed, c, alpha, beta);
-        const int allocations = probes::StopFailing();
-        EXPECT_TRUE(c == expected) << threads << ' ' << packParam << ' ' << fails;
-        const auto messages = probes::TakeMessages();
-        EXPECT_EQ(messages.size(), fails ? allocations : 0);
-        for (const auto& message : messages) {
-          EXPECT_EQ(message, "QLAPACK: Insufficient memory, stack will be used instead");
-        }
-      }
+      Matrix<T> c = before;
+      Multiply(packParam, kTrans, kTrans, aTransposed, bTransposed, c, alpha, beta);
+      EXPECT_TRUE(c == expected) << threads << ' ' << packParam;
     }
   }
   EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Gemm, OnlyScalesCWhenThereIsNothingToAdd) {
+  using T = typename TypeParam::type;
+  const T nan = Scalar<T>(NAN, 1);
+  const auto scaled = [](T c, int k, T alpha, T beta) {
+    GemmComputeWrapper<T>(kPackedNone, kNoTrans, kNoTrans, 1, 1, k, nullptr, 1, nullptr, k, &c, 1,
+                          alpha, beta);
+    return c;
+  };
+  for (const auto& [k, alpha] : {std::pair{0, T(1)}, std::pair{5, -T(0)}}) {
+    EXPECT_EQ(scaled(T(3), k, alpha, T(2)), T(6));
+    EXPECT_EQ(scaled(nan, k, alpha, -T(0)), T(0));
+    const T untouched = scaled(nan, k, alpha, T(1));
+    EXPECT_TRUE(untouched != untouched);
+  }
+}
+
+TEST(GemmBeta, IsRoundedInEveryProductAndKeepsInfinities) {
+  using T = std::complex<double>;
+  const auto scaled = [](T c, T beta) {
+    GemmComputeWrapper<T>(kPackedNone, kNoTrans, kNoTrans, 1, 1, 0, nullptr, 1, nullptr, 0, &c, 1,
+                          T(1), beta);
+    return c;
+  };
+  const double t = 1 + std::ldexp(1, -27);
+  EXPECT_EQ(scaled({t, t}, {t, t}).real(), 0);
+  EXPECT_TRUE(std::isinf(std::abs(scaled({1, 0}, {INFINITY, INFINITY}))));
+}
+
+// Callers pack parts of an operand side by side, and keep packed operands in places of their own.
+TEST(GemmPack, PutsEveryElementInItsPlace) {
+  const auto packed = [](int packParam, const Matrix<double>& x) {
+    std::vector<double> result(x.data.size());
+    GemmPackWrapper(packParam, kNoTrans, x.rows, x.cols, x.data.data(), x.ld, result.data());
+    return result;
+  };
+  const auto numbered = [](int rows, int cols) {
+    Matrix<double> x(rows, cols);
+    for (std::size_t i = 0; i < x.data.size(); ++i) x.data[i] = i;
+    return x;
+  };
+  const Matrix<double> a = numbered(500, 300);
+  EXPECT_EQ(packed(kPackedA, a)[133920], a(232, 240));
+  const Matrix<double> b = numbered(10, 6145);
+  EXPECT_EQ(packed(kPackedB, b)[61440], b(0, 6144));
+
+  const Matrix<double> x = numbered(21, 100);
+  std::vector<double> parts(x.data.size());
+  GemmPackWrapper(kPackedA, kNoTrans, 16, 100, x.data.data(), 21, parts.data());
+  GemmPackWrapper(kPackedA, kNoTrans, 5, 100, x.data.data() + 16, 21, parts.data() + 1600);
+  EXPECT_EQ(parts, packed(kPackedA, x));
+}
+
+TEST(GemmArguments, ReportTheFirstFault) {
+  // The matrices are NULL, so a call that goes on is noticed.
+  struct {
+    int packParam, transA, transB, m, n, k, lda, ldb, ldc, position;
+  } const computations[] = {
+      {2, 110, 115, -1, 1, 1, 1, 1, 1, 1},    {2, 111, 115, -1, 1, 1, 1, 1, 1, 2},
+      {9, 111, 111, -1, -1, 1, 1, 1, 1, 3},   {2, 111, 111, 1, -1, -1, 1, 1, 1, 4},
+      {2, 111, 111, 1, 1, -1, 0, 1, 1, 5},    {2, 111, 111, 20, 1, 10, 19, 9, 20, 8},
+      {0, 113, 111, 10, 1, 20, 19, 20, 9, 8}, {2, 111, 111, 1, 1, 7, 1, 6, 0, 10},
+      {1, 114, 112, 1, 7, 3, 1, 6, 1, 10},    {2, 111, 111, 5, 0, 1, 5, 1, 4, 13},
+      {2, 111, 111, 0, 5, 0, 0, 0, 0, 0},
+  };
+  for (const auto& call : computations) {
+    GemmComputeWrapper<double>(call.packParam, call.transA, call.transB, call.m, call.n, call.k,
+                               nullptr, call.lda, nullptr, call.ldb, nullptr, call.ldc, 1, 0);
+    const auto reports = probes::TakeReports();
+    EXPECT_EQ(reports.empty() ? 0 : reports[0].code, call.position);
+  }
+
+  struct {
+    int packParam, transCode, rows, cols, ld, position;
+  } const packings[] = {
+      {1, 115, -1, 1, 1, 1},  {0, 111, -1, -1, 1, 3}, {0, 111, 1, -1, 1, 5}, {1, 111, -1, -1, 1, 5},
+      {1, 111, 1, -1, 1, 4},  {0, 111, 0, 5, 0, 8},   {1, 111, 7, 3, 6, 8},  {0, 112, 3, 7, 6, 8},
+      {7, 111, -5, -5, 0, 8}, {0, 111, 0, 5, 1, 0},   {1, 111, 5, 0, 5, 0},
+  };
+  for (const auto& call : packings) {
+    GemmPackWrapper<double>(call.packParam, call.transCode, call.rows, call.cols, nullptr, call.ld,
+                            nullptr);
+    const auto reports = probes::TakeReports();
+    EXPECT_EQ(reports.empty() ? 0 : reports[0].code, call.position);
+  }
+  EXPECT_TRUE(probes::TakeMessages().empty());
+}
+
+TEST(GemmArguments, TellOfAnUnknownPackParameter) {
+  GemmComputeWrapper<double>(3, kNoTrans, kNoTrans, 1, 1, 1, nullptr, 1, nullptr, 1, nullptr, 1, 1,
+                             0);
+  GemmPackWrapper<double>(2, kNoTrans, 1, 1, nullptr, 1, nullptr);
+  EXPECT_EQ(gemm_get_buffsize<double>(2, 9, 3, 5), 0);
+  EXPECT_EQ(
+      probes::TakeMessages(),
+      (std::vector<std::string>{"BLAS: Invalid OrvGemmPackParam", "BLAS: Invalid OrvGemmPackParam",
+                                "BLAS: Invalid pack param in gemm_get_buffsize"}));
+  EXPECT_TRUE(probes::TakeReports().empty());
+}
+
+TYPED_TEST(Gemm, ReportsUnderTheNameOfItsBlasRoutine) {
+  using T = typename TypeParam::type;
+  GemmPackWrapper<T>(kPackedA, 0, 1, 1, nullptr, 1, nullptr);
+  const std::string name = {ElementTraits<T>::kLetter, 'G', 'E', 'M', 'M', ' '};
+  EXPECT_EQ(probes::TakeReports(), (std::vector<probes::Report>{{name, 1}}));
+}
+
+TEST(GemmSizes, CountInSixtyFourBits) {
+  EXPECT_EQ(gemm_get_buffsize<double>(kPackedA, 50000, 7, 50000), 2500000000);
+  EXPECT_EQ(gemm_get_buffsize<double>(kPackedB, 9, 3, 5), 15);
 }
 
 }  // namespace

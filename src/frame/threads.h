@@ -46,6 +46,13 @@ inline Range Share(std::int64_t count, std::int64_t members, std::int64_t member
   return {begin, begin + each + (member < extra)};
 }
 
+/// The same in whole units, of which the last may be smaller than the others.
+inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t members,
+                          std::int64_t member) {
+  const Range units = Share((count + unit - 1) / unit, members, member);
+  return {std::min(units.begin * unit, count), std::min(units.end * unit, count)};
+}
+
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
 /// get fewer than it asks for, so the work is split by `members`.
 template <class Work>

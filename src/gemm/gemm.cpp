@@ -1,23 +1,40 @@
 #include "gemm/gemm.h"
 
-#include <omp.h>
-
 #include <cmath>
 #include <string>
 
 #include "frame/lapack.h"
-#include "gemm/blocking.h"
-#include "gemm/packing.h"
 #include "gemm/worker.h"
 
 namespace qlapack {
 namespace {
 
+bool IsTransCode(int code) { return code >= kNoTrans && code <= kConjNoTrans; }
 bool IsTransposed(int code) { return code == kTrans || code == kConjTrans; }
 bool IsConjugated(int code) { return code == kConjTrans || code == kConjNoTrans; }
-bool IsTransCode(int code) { return code >= kNoTrans && code <= kConjNoTrans; }
 
-/// Reports an argument by its position in the BLAS routine.
+/// The first bad argument by its position in the BLAS routine, or 0.
+int BadComputeArgument(int transA, int transB, int m, int n, int k, int lda, int ldb, int ldc) {
+  if (!IsTransCode(transA)) return 1;
+  if (!IsTransCode(transB)) return 2;
+  if (m < 0) return 3;
+  if (n < 0) return 4;
+  if (k < 0) return 5;
+  if (lda < (IsTransposed(transA) ? k : m)) return 8;
+  if (ldb < (IsTransposed(transB) ? n : k)) return 10;
+  return ldc < m ? 13 : 0;
+}
+
+/// The same for packing, where B's leading dimension counts as A's.
+int BadPackArgument(int packParam, int transCode, int rows, int cols, int ld) {
+  if (!IsTransCode(transCode)) return 1;
+  if (packParam == kPackedA && rows < 0) return 3;
+  if (packParam == kPackedA && cols < 0) return 5;
+  if (packParam == kPackedB && rows < 0) return 5;
+  if (packParam == kPackedB && cols < 0) return 4;
+  return ld <= 0 || ld < (IsTransposed(transCode) ? cols : rows) ? 8 : 0;
+}
+
 template <class T>
 void ReportArgument(int position) {
   const std::string name = {ElementTraits<T>::kLetter, 'G', 'E', 'M', 'M', ' '};
@@ -26,80 +43,67 @@ void ReportArgument(int position) {
 
 void ReportPackParam() { OrvInform("BLAS: Invalid OrvGemmPackParam"); }
 
-/// The grid of row parts and column parts for a team: both as even as the divisors of `threads`
+/// An operand with `rows` rows and `cols` columns as it enters the product.
+template <OrvGemmPackParam Which, class T>
+GemmOperand<T, Which> DescribeOperand(int transCode, int rows, int cols, const T* data, int ld) {
+  constexpr bool isA = Which == kPackedA;
+  return {.form = IsTransposed(transCode) == isA ? OperandForm::StepsAdjacent
+                                                 : OperandForm::LinesAdjacent,
+          .lines = isA ? rows : cols,
+          .depth = isA ? cols : rows,
+          .data = data,
+          .ld = ld};
+}
+
+/// Packs block by block; many blocks are shared by a team.
+template <class T, OrvGemmPackParam Which>
+void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
+  const auto [form, lines, depth, data, ld] = operand;
+  if (lines == 0 || depth == 0) return;
+  constexpr std::int64_t kKc = GemmTraits<T>::kKc;
+  const std::int64_t blockLines = Which == kPackedA ? RowsOfBlock<T>(lines, depth) : kPieceOfB;
+  const std::int64_t blocksOfStep = (lines + blockLines - 1) / blockLines;
+  const std::int64_t blocks = blocksOfStep * ((depth + kKc - 1) / kKc);
+  OnTeam(blocks > 127 ? OrvGetMaxThreads() : 1, [&](int member, int members) {
+    const Range mine = Share(blocks, members, member);
+    for (std::int64_t block = mine.begin; block < mine.end; ++block) {
+      const std::int64_t line = block % blocksOfStep * blockLines;
+      const std::int64_t step = block / blocksOfStep * kKc;
+      PackPanels(operand, {line, std::min(line + blockLines, lines)},
+                 {step, std::min(step + kKc, depth)}, packed + PackedOffset(operand, line, step));
+    }
+  });
+}
+
+/// The rows and columns of parts in which `threads` threads take C: as square as the divisors
 /// allow.
 struct ThreadGrid {
   int rows;
   int columns;
 };
 
-ThreadGrid ThreadGridSplit(std::int64_t threads, std::int64_t m, std::int64_t n) {
-  const double ratio = std::max(1.0, std::sqrt(static_cast<double>(m * threads / n)));
-  int rows = static_cast<int>(std::min<double>(ratio, threads));
+ThreadGrid ThreadGridSplit(int threads, std::int64_t m, std::int64_t n) {
+  const double ideal = std::sqrt(static_cast<double>(m * threads / n));
+  int rows = static_cast<int>(std::clamp(ideal, 1.0, static_cast<double>(threads)));
   while (threads % rows != 0) --rows;
-  return {rows, static_cast<int>(threads) / rows};
-}
-
-/// The part `member` of `members` of 0, ..., count - 1, cut at multiples of `unit`.
-Range ShareInUnits(std::int64_t count, std::int64_t unit, int members, int member) {
-  const Range units = Share((count + unit - 1) / unit, members, member);
-  return {units.begin * unit, std::min(units.end * unit, count)};
+  return {rows, threads / rows};
 }
 
 template <class T>
-void RunProduct(const GemmProduct<T>& product) {
+void GemmTeamDriver(const GemmProduct<T>& product) {
   const std::int64_t m = product.a.lines;
   const std::int64_t n = product.b.lines;
   const int threads = OrvGetMaxThreads();
   if (m <= 31 || n <= 31 || threads <= 1) return GemmTeamWorker(product, {0, m}, {0, n});
 
   const ThreadGrid grid = ThreadGridSplit(threads, m, n);
-#pragma omp parallel for num_threads(threads) schedule(static)
-  for (int task = 0; task < threads; ++task) {
-    GemmTeamWorker(product, ShareInUnits(m, GemmTraits<T>::kMr, grid.rows, task % grid.rows),
-                   ShareInUnits(n, GemmTraits<T>::kNr, grid.columns, task / grid.rows));
-  }
-}
-
-int BadComputeArgument(int transA, int transB, int m, int n, int k, int lda, int ldb, int ldc) {
-  return !IsTransCode(transA)                   ? 1
-         : !IsTransCode(transB)                 ? 2
-         : m < 0                                ? 3
-         : n < 0                                ? 4
-         : k < 0                                ? 5
-         : lda < (IsTransposed(transA) ? k : m) ? 8
-         : ldb < (IsTransposed(transB) ? n : k) ? 10
-         : ldc < m                              ? 13
-                                                : 0;
-}
-
-int BadPackArgument(int packParam, int transCode, int rows, int cols, int ld) {
-  const int rowsPosition = packParam == kPackedA ? 3 : 5;
-  const int colsPosition = packParam == kPackedA ? 5 : 4;
-  const bool isOperand = packParam == kPackedA || packParam == kPackedB;
-  return !IsTransCode(transCode)                                   ? 1
-         : isOperand && rows < 0                                   ? rowsPosition
-         : isOperand && cols < 0                                   ? colsPosition
-         : ld <= 0 || ld < (IsTransposed(transCode) ? cols : rows) ? 8
-                                                                   : 0;
-}
-
-template <int Width, class T>
-void PackOperand(const Operand<T>& operand, std::int64_t pieceLines, std::int64_t blockLines,
-                 T* packed) {
-  constexpr std::int64_t kKc = GemmTraits<T>::kKc;
-  const std::int64_t blocksInStep = (operand.lines + blockLines - 1) / blockLines;
-  const std::int64_t blocks = blocksInStep * ((operand.depth + kKc - 1) / kKc);
-  const int threads = blocks > 127 ? std::max(1, OrvGetMaxThreads()) : 1;
-#pragma omp parallel for num_threads(threads) schedule(static)
-  for (std::int64_t block = 0; block < blocks; ++block) {
-    const std::int64_t line = block % blocksInStep * blockLines;
-    const std::int64_t step = block / blocksInStep * kKc;
-    PackPanels<Width>(
-        operand, Range{line, std::min(line + blockLines, operand.lines)},
-        Range{step, std::min(step + kKc, operand.depth)},
-        packed + PackedOffset<T>(operand.lines, operand.depth, pieceLines, line, step));
-  }
+  OnTeam(threads, [&](int member, int members) {
+    const Range mine = Share(threads, members, member);
+    for (std::int64_t part = mine.begin; part < mine.end; ++part) {
+      GemmTeamWorker(product, ShareInUnits(m, GemmTraits<T>::kMr, grid.rows, part % grid.rows),
+                     ShareInUnits(n, GemmTraits<T>::kNr, grid.columns, part / grid.rows));
+    }
+  });
 }
 
 }  // namespace
@@ -126,19 +130,13 @@ template <class T>
 void GemmPackWrapper(int packParam, int transCode, int rows, int cols, const T* source, int ld,
                      T* packed) {
   if (const int position = BadPackArgument(packParam, transCode, rows, cols, ld)) {
-    return ReportArgument<T>(position);
-  }
-  if (packParam != kPackedA && packParam != kPackedB) return ReportPackParam();
-  if (rows == 0 || cols == 0) return;
-
-  const auto which = static_cast<OrvGemmPackParam>(packParam);
-  const OperandForm form = FormOf(which, IsTransposed(transCode));
-  if (which == kPackedA) {
-    PackOperand<GemmTraits<T>::kMr>(Operand<T>{form, rows, cols, source, ld}, rows,
-                                    RowsOfBlock<T>(rows, cols), packed);
+    ReportArgument<T>(position);
+  } else if (packParam == kPackedA) {
+    GemmPack(DescribeOperand<kPackedA>(transCode, rows, cols, source, ld), packed);
+  } else if (packParam == kPackedB) {
+    GemmPack(DescribeOperand<kPackedB>(transCode, rows, cols, source, ld), packed);
   } else {
-    PackOperand<GemmTraits<T>::kNr>(Operand<T>{form, cols, rows, source, ld}, kPackedColumns,
-                                    kPackedColumns, packed);
+    ReportPackParam();
   }
 }
 
@@ -149,18 +147,19 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
     return ReportArgument<T>(position);
   }
   if (packParam < kPackedA || packParam > kPackedNone) return ReportPackParam();
-  if (m == 0 || n == 0) return;
 
-  const auto form = [&](OrvGemmPackParam operand, int code) {
-    return packParam == operand ? OperandForm::Packed : FormOf(operand, IsTransposed(code));
-  };
-  RunProduct<T>({.a = {form(kPackedA, transA), m, k, a, lda},
-                 .b = {form(kPackedB, transB), n, k, b, ldb},
-                 .c = c,
-                 .ldc = ldc,
-                 .alpha = alpha,
-                 .beta = beta,
-                 .conjugation = IsConjugated(transA) + 2 * IsConjugated(transB)});
+  GemmProduct<T> product = {.a = DescribeOperand<kPackedA>(transA, m, k, a, lda),
+                            .b = DescribeOperand<kPackedB>(transB, k, n, b, ldb),
+                            .c = c,
+                            .ldc = ldc,
+                            .alpha = alpha,
+                            .beta = beta,
+                            .conjugation = IsConjugated(transA) + 2 * IsConjugated(transB)};
+  if (packParam == kPackedA) product.a.form = OperandForm::Packed;
+  if (packParam == kPackedB) product.b.form = OperandForm::Packed;
+  // Part of what the service library is promised, though one set of kernels serves both answers.
+  if constexpr (kIsComplex<T>) OrvGetCfmaAccelerationOption();
+  GemmTeamDriver(product);
 }
 
 #define QLAPACK_DEFINE(T)                                                                          \

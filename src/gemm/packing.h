@@ -68,20 +68,20 @@ void TransposePanel(const T* source, std::int64_t ld, std::int64_t steps, T* pan
   }
 }
 
-/// Copies a block of an operand, the given lines and steps of it, into panels of Width lines. A
-/// panel is the Width elements of the first step, then those of the second, and so on; the lines
-/// left over make a narrower last panel.
-template <int Width, class T>
-void PackPanels(const Operand<T>& operand, Range lines, Range steps, T* dest) {
+/// Copies a block of an operand into panels. A panel is its lines' elements of the first step, then
+/// those of the second, and so on; the lines left over make a narrower last panel.
+template <class T, OrvGemmPackParam Which>
+void PackPanels(const GemmOperand<T, Which>& operand, Range lines, Range steps, T* dest) {
+  constexpr std::int64_t kPanel = GemmOperand<T, Which>::kPanel;
   const std::int64_t depth = steps.Count();
   std::int64_t line = lines.begin;
-  for (; line + Width <= lines.end; line += Width, dest += Width * depth) {
+  for (; line + kPanel <= lines.end; line += kPanel, dest += kPanel * depth) {
     const T* source = operand.At(line, steps.begin);
     if (operand.form == OperandForm::StepsAdjacent) {
-      TransposePanel<Width>(source, operand.ld, depth, dest);
+      TransposePanel<kPanel>(source, operand.ld, depth, dest);
     } else {
       for (std::int64_t p = 0; p < depth; ++p) {
-        std::copy_n(source + p * operand.ld, Width, dest + p * Width);
+        std::copy_n(source + p * operand.ld, kPanel, dest + p * kPanel);
       }
     }
   }

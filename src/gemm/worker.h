@@ -1,15 +1,17 @@
+// The blocked loops of a product, on one thread.
 #pragma once
 
-#include "frame/threads.h"
-#include "gemm/operand.h"
+#include "frame/buffer.h"
+#include "gemm/kernel.h"
+#include "gemm/packing.h"
 
 namespace qlapack {
 
-/// One product: C := alpha op(A) op(B) + beta C.
+/// C := alpha op(A) op(B) + beta C.
 template <class T>
 struct GemmProduct {
-  Operand<T> a;
-  Operand<T> b;
+  GemmOperand<T, kPackedA> a;
+  GemmOperand<T, kPackedB> b;
   T* c;
   std::int64_t ldc;
   T alpha;
@@ -17,8 +19,107 @@ struct GemmProduct {
   int conjugation;  ///< as GemmKernelDispatch takes it
 };
 
-/// Computes rows x columns of C, from (row, column) on, on the calling thread.
 template <class T>
-void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns);
+void ScaleByBeta(const GemmProduct<T>& product, Range rows, Range columns) {
+  const T beta = product.beta;
+  if (beta == T(1)) return;
+  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+    T* const column = product.c + j * product.ldc;
+    if (beta == T(0)) {  // C may hold anything, NaN too.
+      std::fill(column + rows.begin, column + rows.end, T(0));
+    } else {
+      for (std::int64_t i = rows.begin; i < rows.end; ++i) column[i] = beta * column[i];
+    }
+  }
+}
+
+/// The packed form of a block of an operand: in place if the operand is packed, else in `room`.
+template <class T, OrvGemmPackParam Which>
+const T* PackedBlock(const GemmOperand<T, Which>& operand, Range lines, Range steps, T* room) {
+  if (operand.IsPacked()) return operand.data + PackedOffset(operand, lines.begin, steps.begin);
+  PackPanels(operand, lines, steps, room);
+  return room;
+}
+
+/// The rows of the blocks of A that a part of C with `rows` rows needs. Packed, and with a panel of
+/// B, such a block takes at most 448 KiB of the cache; there are equally many rows in all blocks.
+template <class T>
+std::int64_t RowsOfBlock(std::int64_t rows, std::int64_t depth) {
+  constexpr std::int64_t kMr = GemmTraits<T>::kMr;
+  const std::int64_t lines = 448 * 1024 / sizeof(T) / std::min(depth, GemmTraits<T>::kKc);
+  const std::int64_t panels = (lines - GemmTraits<T>::kNr) / kMr;
+  const std::int64_t blocks = (rows + panels * kMr - 1) / (panels * kMr);
+  return ShareInUnits(rows, kMr, blocks, 0).Count();
+}
+
+/// Where the packed blocks of one worker are kept, and how large they are.
+template <class T>
+struct GemmBlocking {
+  std::int64_t rows;
+  std::int64_t columns;
+  T* a;
+  T* b;
+};
+
+template <class T>
+void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns,
+                   const GemmBlocking<T>& blocking) {
+  const std::int64_t depth = product.a.depth;
+  for (std::int64_t j = columns.begin, nextJ; j < columns.end; j = nextJ) {
+    nextJ = std::min({j + blocking.columns, (j / kPieceOfB + 1) * kPieceOfB, columns.end});
+    for (std::int64_t p = 0, nextP; p < depth; p = nextP) {
+      nextP = std::min(p + GemmTraits<T>::kKc, depth);
+      const T* const b = PackedBlock(product.b, {j, nextJ}, {p, nextP}, blocking.b);
+      for (std::int64_t i = rows.begin, nextI; i < rows.end; i = nextI) {
+        nextI = std::min(i + blocking.rows, rows.end);
+        const T* const a = PackedBlock(product.a, {i, nextI}, {p, nextP}, blocking.a);
+        GemmKernelDispatch(product.conjugation, nextP - p, a, b, product.c + i + j * product.ldc,
+                           product.ldc, nextI - i, nextJ - j, product.alpha);
+      }
+    }
+  }
+}
+
+inline constexpr std::int64_t kStackBytes = 512 * 1024;
+
+/// Runs work(room) with room on the stack. It must not be inlined: its caller's frame would grow.
+template <class T, class Work>
+[[gnu::noinline]] void WithStackRoom(Work work) {
+  alignas(128) unsigned char room[kStackBytes];
+  work(reinterpret_cast<T*>(room));
+}
+
+/// Computes a part of C on the calling thread.
+template <class T>
+void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
+  const auto& [a, b, c, ldc, alpha, beta, conjugation] = product;
+  if (rows.Count() == 0 || columns.Count() == 0) return;
+  ScaleByBeta(product, rows, columns);
+  if (alpha == T(0) || a.depth == 0) return;
+
+  constexpr std::int64_t kNr = GemmTraits<T>::kNr;
+  constexpr std::int64_t kLine = 128 / sizeof(T);
+  const std::int64_t kc = std::min(a.depth, GemmTraits<T>::kKc);
+  const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), a.depth);
+  const std::int64_t roomForA = a.IsPacked() ? 0 : (blockRows * kc + kLine - 1) / kLine * kLine;
+  const std::int64_t roomForB = kStackBytes / sizeof(T) - roomForA;
+  std::int64_t blockColumns = b.IsPacked() ? kPieceOfB : roomForB / kc / kNr * kNr;
+
+  // Every block of B costs another packing of A, so it should be large.
+  Buffer<T> largeB;
+  if (!a.IsPacked() && !b.IsPacked() && columns.Count() > blockColumns) {
+    const std::int64_t wanted = std::min(columns.Count(), kPieceOfB);
+    largeB = AllocateBuffer<T>(wanted * kc);
+    if (largeB) {
+      blockColumns = wanted;
+    } else {
+      OrvInform("QLAPACK: Insufficient memory, stack will be used instead");
+    }
+  }
+  WithStackRoom<T>([&](T* room) {
+    GemmMacroLoop(product, rows, columns,
+                  {blockRows, blockColumns, room, largeB ? largeB.get() : room + roomForA});
+  });
+}
 
 }  // namespace qlapack
