@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -56,22 +55,36 @@ Range RowsOf(Part part, std::int64_t m, std::int64_t j) {
   return {part == Part::Lower ? j : 0, part == Part::Upper ? std::min(j + 1, m) : m};
 }
 
-/// Interchanges of neighbouring rows, each with its partner.
+/// Neighbouring rows, each to be interchanged with a partner. Rows count from 0, partners from 1.
 struct Interchanges {
-  Range rows;
-  const int* partners;  ///< 1-based; the first row's stands in front
-  std::ptrdiff_t incx;  ///< from one partner to the next; negative: the last row goes first
+  std::ptrdiff_t count;
+  std::ptrdiff_t firstRow;
+  std::ptrdiff_t step;  ///< from one row to the next: 1 or -1
+  const int* firstPartner;
+  std::ptrdiff_t incx;  ///< from one partner to the next
 };
 
+/// The list that ?LASWP describes; the last row goes first when incx is negative.
+Interchanges ListInterchanges(std::ptrdiff_t k1, std::ptrdiff_t k2, const int* ipiv,
+                              std::ptrdiff_t incx) {
+  const int* partners = ipiv + k1 - 1;
+  if (incx > 0) return {k2 - k1 + 1, k1 - 1, 1, partners, incx};
+  return {k2 - k1 + 1, k2 - 1, -1, partners + (k1 - k2) * incx, incx};
+}
+
+/// Works on kColumns columns of `a`, and calls the partners' lines of the `next` ones into the
+/// cache.
 template <int kColumns, class T>
-void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
-  const std::ptrdiff_t count = list.rows.Count();
-  for (std::ptrdiff_t step = 0; step < count; ++step) {
-    const std::ptrdiff_t i = list.incx > 0 ? step : count - 1 - step;
-    const std::ptrdiff_t row = list.rows.begin + i;
-    const std::ptrdiff_t partner = list.partners[i * std::abs(list.incx)] - 1;
-    if (partner == row) continue;
-    for (int j = 0; j < kColumns; ++j) std::swap(a[row + j * lda], a[partner + j * lda]);
+void Interchange(const Interchanges& list, T* a, const T* next, std::ptrdiff_t lda) {
+  std::ptrdiff_t row = list.firstRow;
+  const int* partner = list.firstPartner;
+  for (auto left = list.count; left > 0; --left, row += list.step, partner += list.incx) {
+    const std::ptrdiff_t other = *partner - 1;
+    if (other == row) continue;
+    for (int j = 0; j < kColumns; ++j) {
+      __builtin_prefetch(next + other + j * lda, 1);
+      std::swap(a[row + j * lda], a[other + j * lda]);
+    }
   }
 }
 
@@ -80,8 +93,10 @@ void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
 template <class T>
 void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t lda) {
   constexpr int kColumns = 4;
-  for (; n >= kColumns; n -= kColumns, a += kColumns * lda) Interchange<kColumns>(list, a, lda);
-  for (; n > 0; --n, a += lda) Interchange<1>(list, a, lda);
+  for (; n >= kColumns; n -= kColumns, a += kColumns * lda) {
+    Interchange<kColumns>(list, a, n >= 2 * kColumns ? a + kColumns * lda : a, lda);
+  }
+  for (; n > 0; --n, a += lda) Interchange<1>(list, a, a, lda);
 }
 
 }  // namespace
@@ -143,7 +158,7 @@ void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, con
   if (CheckPointers(RoutineName<T>("LASWP"), {n, a, lda, k1, k2, ipiv, incx}) != 0) return;
   const int threads = ThreadsToInterchange(*n, AskThreadBudget());
   if (*n <= 0 || *incx == 0) return;
-  const Interchanges list{{*k1 - 1, *k2}, ipiv + *k1 - 1, *incx};
+  const Interchanges list = ListInterchanges(*k1, *k2, ipiv, *incx);
   const std::ptrdiff_t ld = *lda;
   OnTeam(threads, [&](int member, int members) {
     const Range columns = Share(*n, members, member);
