@@ -7,14 +7,14 @@
 
 namespace qlapack {
 
-struct ReleaseBlock {
+struct ReleaseBuffer {
   void operator()(void* block) const { OrvTypedFree(block); }
 };
 
 /// Work memory of one call, aligned to 128 bytes and released at the end of its scope. It is empty
 /// when memory is short: every routine has a way to go on without.
 template <class T>
-using Buffer = std::unique_ptr<T[], ReleaseBlock>;
+using Buffer = std::unique_ptr<T[], ReleaseBuffer>;
 
 /// Room for `count` elements, not initialised.
 template <class T>

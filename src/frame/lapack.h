@@ -76,7 +76,7 @@ void Trti2(Triangle triangle, Diagonal diagonal, int n, T* a, int lda) {
   fortran::trti2<T>(fortran::Letter(triangle), fortran::Letter(diagonal), &n, a, &lda, &info, 1, 1);
 }
 
-/// The reference row interchanges, on the calling thread.
+/// The row interchanges of the LAPACK that the process has loaded, which may use threads.
 template <class T>
 void Laswp(int n, T* a, int lda, int k1, int k2, const int* ipiv, int incx) {
   fortran::laswp<T>(&n, a, &lda, &k1, &k2, ipiv, &incx);

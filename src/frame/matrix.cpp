@@ -8,7 +8,6 @@
 
 #include "frame/arguments.h"
 #include "frame/threads.h"
-#include "frame/vector.h"
 
 namespace qlapack {
 namespace {
@@ -19,7 +18,7 @@ Part PartOf(const char* uplo) {
   return Lsame(uplo, "U") ? Part::Upper : Lsame(uplo, "L") ? Part::Lower : Part::All;
 }
 
-/// Larger teams don't pay for matrices whose smaller dimension is at most `size`.
+/// Up to `size`, a team of more threads doesn't pay.
 struct Cap {
   int size;
   int threads;
@@ -72,8 +71,7 @@ Interchanges ListInterchanges(std::ptrdiff_t k1, std::ptrdiff_t k2, const int* i
   return {k2 - k1 + 1, k2 - 1, -1, partners + (k1 - k2) * incx, incx};
 }
 
-/// Works on kColumns columns of `a`, and calls the partners' lines of the `next` ones into the
-/// cache.
+/// Works on kColumns columns of `a`, and brings the partners in the `next` ones into the cache.
 template <int kColumns, class T>
 void Interchange(const Interchanges& list, T* a, const T* next, std::ptrdiff_t lda) {
   std::ptrdiff_t row = list.firstRow;
