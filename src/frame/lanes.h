@@ -1,13 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
-#include "frame/element.h"
+#include "frame/simd.h"
 
 namespace qlapack {
 
-/// Numbers that go through the same steps side by side, in vectors of the compiler's. Those of
-/// complex numbers hold the real and the imaginary parts apart.
+/// Real numbers that go through the same steps side by side.
 template <class T, int Count>
 class Lanes {
  public:
@@ -15,24 +15,36 @@ class Lanes {
 
   /// Number i comes from, and goes to, x[i * step].
   void Load(const T* x, std::int64_t step, int begin, int end) {
-    Vector values = {};
-    for (int i = begin; i < end; ++i) values[i] = x[i * step];
-    values_ = values;
+    Lanes loaded;
+    for (int i = begin; i < end; ++i) loaded.Set(i, x[i * step]);
+    *this = loaded;
   }
   void Store(T* x, std::int64_t step, int begin, int end) const {
-    for (int i = begin; i < end; ++i) x[i * step] = values_[i];
+    for (int i = begin; i < end; ++i) x[i * step] = (*this)[i];
   }
 
-  T operator[](int i) const { return values_[i]; }
-  void Set(int i, T value) { values_[i] = value; }
-  void Multiply(T factor) { values_ *= factor; }
-  void Subtract(T factor, const Lanes& other) { values_ -= factor * other.values_; }
+  T operator[](int i) const { return parts_[i / kEach][i % kEach]; }
+  void Set(int i, T value) { parts_[i / kEach][i % kEach] = value; }
+
+  void Multiply(T factor) {
+    for (Part& part : parts_) part *= factor;
+  }
+  void Subtract(T factor, const Lanes& other) { Add(-factor, other); }
+  void Add(T factor, const Lanes& other) {
+    const Part factors = factor - Part{};
+    for (int i = 0; i < kParts; ++i) parts_[i] = Fma(factors, other.parts_[i], parts_[i]);
+  }
 
  private:
-  using Vector [[gnu::vector_size(Count * sizeof(T))]] = T;
-  Vector values_ = {};
+  static constexpr int kBytes = std::min<int>(Count * sizeof(T), kVectorBytes);
+  static constexpr int kEach = kBytes / sizeof(T);
+  static constexpr int kParts = Count / kEach;
+  using Part = Vector<T, kBytes>;
+
+  Part parts_[kParts] = {};
 };
 
+/// Complex ones: the real and the imaginary parts lie apart.
 template <class R, int Count>
 class Lanes<std::complex<R>, Count> {
  public:
@@ -40,14 +52,9 @@ class Lanes<std::complex<R>, Count> {
   static constexpr int kCount = Count;
 
   void Load(const T* x, std::int64_t step, int begin, int end) {
-    Vector real = {};
-    Vector imag = {};
-    for (int i = begin; i < end; ++i) {
-      real[i] = x[i * step].real();
-      imag[i] = x[i * step].imag();
-    }
-    real_ = real;
-    imag_ = imag;
+    Lanes loaded;
+    for (int i = begin; i < end; ++i) loaded.Set(i, x[i * step]);
+    *this = loaded;
   }
   void Store(T* x, std::int64_t step, int begin, int end) const {
     for (int i = begin; i < end; ++i) x[i * step] = (*this)[i];
@@ -55,23 +62,27 @@ class Lanes<std::complex<R>, Count> {
 
   T operator[](int i) const { return {real_[i], imag_[i]}; }
   void Set(int i, T value) {
-    real_[i] = value.real();
-    imag_[i] = value.imag();
+    real_.Set(i, value.real());
+    imag_.Set(i, value.imag());
   }
+
   void Multiply(T factor) {
-    const Vector old = real_;
-    real_ = factor.real() * real_ - factor.imag() * imag_;
-    imag_ = factor.real() * imag_ + factor.imag() * old;
+    const Lanes<R, Count> old = real_;
+    real_.Multiply(factor.real());
+    real_.Add(-factor.imag(), imag_);
+    imag_.Multiply(factor.real());
+    imag_.Add(factor.imag(), old);
   }
   void Subtract(T factor, const Lanes& other) {
-    real_ += factor.imag() * other.imag_ - factor.real() * other.real_;
-    imag_ -= factor.real() * other.imag_ + factor.imag() * other.real_;
+    real_.Subtract(factor.real(), other.real_);
+    real_.Add(factor.imag(), other.imag_);
+    imag_.Subtract(factor.real(), other.imag_);
+    imag_.Subtract(factor.imag(), other.real_);
   }
 
  private:
-  using Vector [[gnu::vector_size(Count * sizeof(R))]] = R;
-  Vector real_ = {};
-  Vector imag_ = {};
+  Lanes<R, Count> real_;
+  Lanes<R, Count> imag_;
 };
 
 }  // namespace qlapack

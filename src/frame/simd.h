@@ -25,6 +25,13 @@ struct VectorOf {
 template <class R, int Bytes = 16>
 using Vector = typename VectorOf<R, Bytes>::Type;
 
+/// The longest vectors that a processor with multiply-adds works on at full rate.
+#if defined(__FMA__)
+inline constexpr int kVectorBytes = 32;
+#else
+inline constexpr int kVectorBytes = 16;
+#endif
+
 /// a b + c, rounded once.
 inline float Fma(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
 inline double Fma(double a, double b, double c) { return __builtin_fma(a, b, c); }

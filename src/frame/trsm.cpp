@@ -18,7 +18,7 @@ namespace {
 
 /// As many lines as fit a vector register are solved at once.
 template <class T>
-using Lines = Lanes<T, __BIGGEST_ALIGNMENT__ / sizeof(Real<T>)>;
+using Lines = Lanes<T, kVectorBytes / sizeof(Real<T>)>;
 
 /// The order up to which the unknowns of some lines stay in registers.
 template <class T>

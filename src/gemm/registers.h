@@ -15,12 +15,6 @@ template <int Count, class F>
   (std::make_integer_sequence<int, Count>());
 }
 
-#if defined(__FMA__)
-inline constexpr int kVectorBytes = 32;
-#else
-inline constexpr int kVectorBytes = 16;
-#endif
-
 template <class E>
 inline constexpr int kLanes = (std::is_same_v<E, Half> ? 16 : kVectorBytes) / sizeof(E);
 
