@@ -28,6 +28,24 @@ typedef struct VersionRecord {
 /* Fills the record with four texts. Returns 0, or 1 when the pointer is NULL. */
 int QLAPACKGetVersion(VersionRecord* version);
 
+/* ---- general systems ---- */
+
+void sgetrf_(const int* m, const int* n, float* a, const int* lda, int* ipiv, int* info);
+void dgetrf_(const int* m, const int* n, double* a, const int* lda, int* ipiv, int* info);
+void cgetrf_(const int* m, const int* n, qlapack_complex_float* a, const int* lda, int* ipiv,
+             int* info);
+void zgetrf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda, int* ipiv,
+             int* info);
+
+void sgesv_(const int* n, const int* nrhs, float* a, const int* lda, int* ipiv, float* b,
+            const int* ldb, int* info);
+void dgesv_(const int* n, const int* nrhs, double* a, const int* lda, int* ipiv, double* b,
+            const int* ldb, int* info);
+void cgesv_(const int* n, const int* nrhs, qlapack_complex_float* a, const int* lda, int* ipiv,
+            qlapack_complex_float* b, const int* ldb, int* info);
+void zgesv_(const int* n, const int* nrhs, qlapack_complex_double* a, const int* lda, int* ipiv,
+            qlapack_complex_double* b, const int* ldb, int* info);
+
 /* ---- positive definite and triangular systems ---- */
 
 void spotrf_(const char* uplo, const int* n, float* a, const int* lda, int* info);

@@ -34,6 +34,11 @@ inline Triangle TriangleOf(const char* uplo) {
   return Lsame(uplo, "U") ? Triangle::Upper : Triangle::Lower;
 }
 
+/// The operation that a checked option names.
+inline Op OpOf(const char* trans) {
+  return Lsame(trans, "N") ? Op::None : Lsame(trans, "T") ? Op::Transpose : Op::ConjTranspose;
+}
+
 /// The conjugate transpose, under the letter that every BLAS routine takes for the type.
 template <class T>
 inline constexpr Op kAdjoint = kIsComplex<T> ? Op::ConjTranspose : Op::Transpose;

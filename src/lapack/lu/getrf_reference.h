@@ -1,0 +1,21 @@
+#pragma once
+
+#include "frame/reference.h"
+#include "frame/threads.h"
+
+namespace qlapack {
+
+/// P L U by the reference routine, where the library has nothing better. Returns INFO.
+///
+/// When all threads are to be used whatever the size, they are: the region that the caller expects
+/// is there, though only its first thread has work.
+template <class T>
+int GetrfReference(int m, int n, T* a, int lda, int* ipiv, ThreadBudget budget) {
+  int info = 0;
+  OnTeam(budget.policy == ThreadPolicyAll ? budget.threads : 1, [&](int member, int) {
+    if (member == 0) fortran::getrf_netlib<T>(&m, &n, a, &lda, ipiv, &info);
+  });
+  return info;
+}
+
+}  // namespace qlapack

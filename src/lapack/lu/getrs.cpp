@@ -1,0 +1,50 @@
+#include "lapack/lu/getrs.h"
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "frame/blas.h"
+#include "frame/matrix.h"
+
+namespace qlapack {
+
+template <class T>
+void Getrs(const char* trans, const int* n, const int* nrhs, const T* a, const int* lda,
+           const int* ipiv, T* b, const int* ldb, int* info) {
+  const bool isValid =
+      CheckArguments<T>("GETRS", info, {trans, n, nrhs, a, lda, ipiv, b, ldb}, [&] {
+        return !IsOneOf(trans, "NTC")   ? 1
+               : *n < 0                 ? 2
+               : *nrhs < 0              ? 3
+               : *lda < std::max(1, *n) ? 5
+               : *ldb < std::max(1, *n) ? 8
+                                        : 0;
+      });
+  if (!isValid || *n == 0 || *nrhs == 0) return;
+
+  const Op op = OpOf(trans);
+  const auto solve = [&](Triangle triangle, Diagonal diagonal) {
+    blas::Trsm(Side::Left, triangle, op, diagonal, *n, *nrhs, T(1), a, *lda, b, *ldb);
+  };
+  const auto interchange = [&](int direction) {
+    const int first = 1;
+    Laswp(nrhs, b, ldb, &first, n, ipiv, &direction);
+  };
+  if (op == Op::None) {  // A = P L U
+    interchange(1);
+    solve(Triangle::Lower, Diagonal::Unit);
+    solve(Triangle::Upper, Diagonal::NonUnit);
+  } else {  // op(A) = op(U) op(L) P^T
+    solve(Triangle::Upper, Diagonal::NonUnit);
+    solve(Triangle::Lower, Diagonal::Unit);
+    interchange(-1);
+  }
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                \
+  template void Getrs(const char*, const int*, const int*, const T*, const int*, const int*, T*, \
+                      const int*, int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
