@@ -53,6 +53,11 @@ void dpotrf_(const char* uplo, const int* n, double* a, const int* lda, int* inf
 void cpotrf_(const char* uplo, const int* n, qlapack_complex_float* a, const int* lda, int* info);
 void zpotrf_(const char* uplo, const int* n, qlapack_complex_double* a, const int* lda, int* info);
 
+void spotri_(const char* uplo, const int* n, float* a, const int* lda, int* info);
+void dpotri_(const char* uplo, const int* n, double* a, const int* lda, int* info);
+void cpotri_(const char* uplo, const int* n, qlapack_complex_float* a, const int* lda, int* info);
+void zpotri_(const char* uplo, const int* n, qlapack_complex_double* a, const int* lda, int* info);
+
 void sppsv_(const char* uplo, const int* n, const int* nrhs, float* ap, float* b, const int* ldb,
             int* info);
 void dppsv_(const char* uplo, const int* n, const int* nrhs, double* ap, double* b, const int* ldb,

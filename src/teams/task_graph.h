@@ -31,6 +31,9 @@ inline int Value(const int& word) { return AtomicLoad(&word); }
 /// The steps applied or running, for windows, cursors and end tests.
 inline int Reached(int value) { return value < 0 ? -value : value; }
 
+/// The steps applied, whether or not a further one is running.
+inline int Applied(int value) { return value < 0 ? ~value : value; }
+
 /// Takes step k for the calling thread, unless another one was faster.
 inline bool Claim(int& word, int k) { return AtomicCmpxchg(&word, &k, ~k); }
 

@@ -1,0 +1,121 @@
+// The task graphs of the inverses, run by plain threads on matrices whose tiles are single numbers.
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "lapack/cholesky/potri_graph.h"
+
+namespace qlapack {
+namespace {
+
+template <class Work>
+void OnThreads(int count, Work work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work);
+  for (std::thread& thread : threads) thread.join();
+}
+
+/// An n x n matrix, or the copies of so many columns of one.
+class Numbers {
+ public:
+  explicit Numbers(int n, int columns) : n_(n), columns_(columns), values_(n * columns) {}
+  double& operator()(int i, int j) { return values_[i + j % columns_ * n_]; }
+  bool operator==(const Numbers&) const = default;
+
+ private:
+  int n_;
+  int columns_;
+  std::vector<double> values_;
+};
+
+Numbers SomeFactors(int n) {
+  Numbers a(n, n);
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < n; ++j) a(i, j) = i == j ? 1 + i % 3 : 1.0 / (2 + i + 2 * j);
+  }
+  return a;
+}
+
+/// A matrix with an upper triangle that turns into its inverse.
+struct TinyInverse {
+  TinyInverse(int n, int window) : a(SomeFactors(n)), copies(n, window) {}
+
+  void Run(const TileTask& task) {
+    const auto [i, j, k] = task;
+    if (k == 0) copies(i, j) = a(i, j);
+    if (i == j) {
+      a(j, j) = 1 / a(j, j);
+    } else if (k == 0) {
+      a(i, j) *= -a(i, i);
+    } else if (k < j - i) {
+      a(i, j) -= a(i, i + k) * copies(i + k, j);
+    } else {
+      a(i, j) /= copies(j, j);
+    }
+  }
+
+  void RunInOrder(int n) {
+    for (int j = 0; j < n; ++j) {
+      for (int i = j; i >= 0; --i) {
+        for (int k = 0; k <= j - i; ++k) Run({i, j, k});
+      }
+    }
+  }
+
+  Numbers a;
+  Numbers copies;
+};
+
+struct TinyPotri : TinyInverse {
+  TinyPotri(int n, int window) : TinyInverse(n, window), copiesOfInverse(n, window) {}
+
+  void Run(const PotriTask& task) {
+    if (task.phase == PotriPhase::Inverse) return TinyInverse::Run(task.tile);
+    const auto [i, j, k] = task.tile;
+    if (k == 0) {
+      copiesOfInverse(i, j) = a(i, j);
+      a(i, j) *= copiesOfInverse(j, j);
+    } else {
+      a(i, j) += copiesOfInverse(i, j + k) * copiesOfInverse(j, j + k);
+    }
+  }
+
+  void RunInOrder(int n) {
+    TinyInverse::RunInOrder(n);
+    for (int column = 0; column < n; ++column) {
+      for (int j = column; j >= 0; --j) {
+        for (int i = j; i >= 0; --i) Run({PotriPhase::Product, {i, j, column - j}});
+      }
+    }
+  }
+
+  Numbers copiesOfInverse;
+};
+
+/// Runs a graph on many sizes, windows and thread counts, each of which has to give what the tasks
+/// give in their natural order.
+template <class Graph, class Matrix>
+void CheckGraph() {
+  for (const int blocks : {1, 2, 3, 7, 16}) {
+    Matrix expected(blocks, blocks);
+    expected.RunInOrder(blocks);
+    for (const int window : {1, 2, 3, 5, 20}) {
+      for (const int threads : {1, 2, 3, 5, 8}) {
+        Graph graph(blocks, window);
+        Matrix matrix(blocks, window);
+        OnThreads(threads, [&] { WorkOn(graph, [&](const auto& task) { matrix.Run(task); }); });
+        ASSERT_EQ(matrix.a, expected.a)
+            << blocks << " blocks, window " << window << ", " << threads << " threads";
+      }
+    }
+  }
+}
+
+TEST(PotriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
+  CheckGraph<PotriTaskDag, TinyPotri>();
+}
+
+}  // namespace
+}  // namespace qlapack
