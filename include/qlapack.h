@@ -37,6 +37,15 @@ void cgetrf_(const int* m, const int* n, qlapack_complex_float* a, const int* ld
 void zgetrf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda, int* ipiv,
              int* info);
 
+void sgetri_(const int* n, float* a, const int* lda, const int* ipiv, float* work, const int* lwork,
+             int* info);
+void dgetri_(const int* n, double* a, const int* lda, const int* ipiv, double* work,
+             const int* lwork, int* info);
+void cgetri_(const int* n, qlapack_complex_float* a, const int* lda, const int* ipiv,
+             qlapack_complex_float* work, const int* lwork, int* info);
+void zgetri_(const int* n, qlapack_complex_double* a, const int* lda, const int* ipiv,
+             qlapack_complex_double* work, const int* lwork, int* info);
+
 void sgesv_(const int* n, const int* nrhs, float* a, const int* lda, int* ipiv, float* b,
             const int* ldb, int* info);
 void dgesv_(const int* n, const int* nrhs, double* a, const int* lda, int* ipiv, double* b,

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lapack/cholesky/potri_graph.h"
+#include "lapack/lu/getri_graph.h"
 
 namespace qlapack {
 namespace {
@@ -71,6 +72,7 @@ struct TinyInverse {
 struct TinyPotri : TinyInverse {
   TinyPotri(int n, int window) : TinyInverse(n, window), copiesOfInverse(n, window) {}
 
+  void Run(const PotriTask& task, const PotriTaskDag&) { Run(task); }
   void Run(const PotriTask& task) {
     if (task.phase == PotriPhase::Inverse) return TinyInverse::Run(task.tile);
     const auto [i, j, k] = task.tile;
@@ -94,6 +96,40 @@ struct TinyPotri : TinyInverse {
   Numbers copiesOfInverse;
 };
 
+/// The lower triangle holds L, but for the ones on its diagonal: those of Y begin there.
+struct TinyGetri : TinyInverse {
+  TinyGetri(int n, int window) : TinyInverse(n, window), n(n) {}
+
+  void Run(const GetriTask& task, const GetriTaskDag& graph) {
+    if (task.phase == GetriPhase::Inverse) return TinyInverse::Run(task.tile);
+    const double product = ProductOf(task.tile);
+    if (task.isAside) graph.WaitForTurn(task.tile);
+    a(task.tile.i, task.tile.j) -= product;
+  }
+
+  /// What the step subtracts. The first one clears the place of L.
+  double ProductOf(const TileTask& task) {
+    const auto [i, j, k] = task;
+    const int column = n - 1 - k;
+    if (k == 0 && i > j) {
+      copies(i, j) = a(i, j);
+      a(i, j) = 0;
+    }
+    return column > j ? a(i, column) * copies(column, j) : 0;
+  }
+
+  void RunInOrder(int n) {
+    TinyInverse::RunInOrder(n);
+    for (int j = n - 1; j >= 0; --j) {
+      for (int k = 0; k <= n - 1 - j; ++k) {
+        for (int i = n - 1; i >= 0; --i) a(i, j) -= ProductOf({i, j, k});
+      }
+    }
+  }
+
+  int n;
+};
+
 /// Runs a graph on many sizes, windows and thread counts, each of which has to give what the tasks
 /// give in their natural order.
 template <class Graph, class Matrix>
@@ -105,7 +141,8 @@ void CheckGraph() {
       for (const int threads : {1, 2, 3, 5, 8}) {
         Graph graph(blocks, window);
         Matrix matrix(blocks, window);
-        OnThreads(threads, [&] { WorkOn(graph, [&](const auto& task) { matrix.Run(task); }); });
+        OnThreads(threads,
+                  [&] { WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); }); });
         ASSERT_EQ(matrix.a, expected.a)
             << blocks << " blocks, window " << window << ", " << threads << " threads";
       }
@@ -115,6 +152,10 @@ void CheckGraph() {
 
 TEST(PotriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
   CheckGraph<PotriTaskDag, TinyPotri>();
+}
+
+TEST(GetriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
+  CheckGraph<GetriTaskDag, TinyGetri>();
 }
 
 }  // namespace

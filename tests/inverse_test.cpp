@@ -21,6 +21,8 @@ TYPED_TEST_SUITE(Inverse, Precisions);
 
 template <class T>
 constexpr auto kPotri = PerPrecision<T>(spotri_, dpotri_, cpotri_, zpotri_);
+template <class T>
+constexpr auto kGetri = PerPrecision<T>(sgetri_, dgetri_, cgetri_, zgetri_);
 
 template <class T>
 double Largest(const TestMatrix<T>& a) {
@@ -109,6 +111,39 @@ TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
       const CholeskyCase<TypeParam> example(triangle, n);
       ForEachSetting([&] { example.Check(); });
     }
+  }
+}
+
+// ---- ?GETRI ----------------------------------------------------------------------------------
+
+template <class T>
+struct LuCase {
+  explicit LuCase(int n) : a(RandomMatrix<T>(n, n, n + 3)), factors(a), pivots(n) {
+    lapack::Getrf2(n, n, factors.data.data(), factors.ld, pivots.data());
+  }
+
+  void Check(int lwork) const {
+    const int n = a.rows;
+    TestMatrix<T> inverse = factors;
+    std::vector<T> work(lwork, 7);
+    int info = 99;
+    kGetri<T>(&n, inverse.data.data(), &inverse.ld, pivots.data(), work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LE(InverseError(a, inverse), kRounding) << "n = " << n << ", LWORK = " << lwork;
+  }
+
+  TestMatrix<T> a;
+  TestMatrix<T> factors;
+  std::vector<int> pivots;
+};
+
+TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
+  for (const int n : {1, 10, 50, 51, 65, 131, 300}) {
+    const LuCase<TypeParam> example(n);
+    ForEachSetting([&] {
+      example.Check(n);
+      example.Check(400 * n);
+    });
   }
 }
 

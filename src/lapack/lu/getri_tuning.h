@@ -1,0 +1,11 @@
+#pragma once
+
+#include "teams/tile_tuning.h"
+
+namespace qlapack {
+
+/// Measured settings for the inverse of a matrix of order n, as TuneTiles gives them.
+template <class T>
+int GetriTune(int n, int threads, int kind);
+
+}  // namespace qlapack
