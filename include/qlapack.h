@@ -87,6 +87,70 @@ void ztrtrs_(const char* uplo, const char* trans, const char* diag, const int* n
              const qlapack_complex_double* a, const int* lda, qlapack_complex_double* b,
              const int* ldb, int* info);
 
+/* ---- tridiagonal systems ---- */
+
+void sgttrf_(const int* n, float* dl, float* d, float* du, float* du2, int* ipiv, int* info);
+void dgttrf_(const int* n, double* dl, double* d, double* du, double* du2, int* ipiv, int* info);
+void cgttrf_(const int* n, qlapack_complex_float* dl, qlapack_complex_float* d,
+             qlapack_complex_float* du, qlapack_complex_float* du2, int* ipiv, int* info);
+void zgttrf_(const int* n, qlapack_complex_double* dl, qlapack_complex_double* d,
+             qlapack_complex_double* du, qlapack_complex_double* du2, int* ipiv, int* info);
+
+void sgttrs_(const char* trans, const int* n, const int* nrhs, const float* dl, const float* d,
+             const float* du, const float* du2, const int* ipiv, float* b, const int* ldb,
+             int* info);
+void dgttrs_(const char* trans, const int* n, const int* nrhs, const double* dl, const double* d,
+             const double* du, const double* du2, const int* ipiv, double* b, const int* ldb,
+             int* info);
+void cgttrs_(const char* trans, const int* n, const int* nrhs, const qlapack_complex_float* dl,
+             const qlapack_complex_float* d, const qlapack_complex_float* du,
+             const qlapack_complex_float* du2, const int* ipiv, qlapack_complex_float* b,
+             const int* ldb, int* info);
+void zgttrs_(const char* trans, const int* n, const int* nrhs, const qlapack_complex_double* dl,
+             const qlapack_complex_double* d, const qlapack_complex_double* du,
+             const qlapack_complex_double* du2, const int* ipiv, qlapack_complex_double* b,
+             const int* ldb, int* info);
+
+void sgtsv_(const int* n, const int* nrhs, float* dl, float* d, float* du, float* b, const int* ldb,
+            int* info);
+void dgtsv_(const int* n, const int* nrhs, double* dl, double* d, double* du, double* b,
+            const int* ldb, int* info);
+void cgtsv_(const int* n, const int* nrhs, qlapack_complex_float* dl, qlapack_complex_float* d,
+            qlapack_complex_float* du, qlapack_complex_float* b, const int* ldb, int* info);
+void zgtsv_(const int* n, const int* nrhs, qlapack_complex_double* dl, qlapack_complex_double* d,
+            qlapack_complex_double* du, qlapack_complex_double* b, const int* ldb, int* info);
+
+void spttrf_(const int* n, float* d, float* e, int* info);
+void dpttrf_(const int* n, double* d, double* e, int* info);
+void cpttrf_(const int* n, float* d, qlapack_complex_float* e, int* info);
+void zpttrf_(const int* n, double* d, qlapack_complex_double* e, int* info);
+
+void spttrs_(const int* n, const int* nrhs, const float* d, const float* e, float* b,
+             const int* ldb, int* info);
+void dpttrs_(const int* n, const int* nrhs, const double* d, const double* e, double* b,
+             const int* ldb, int* info);
+void cpttrs_(const char* uplo, const int* n, const int* nrhs, const float* d,
+             const qlapack_complex_float* e, qlapack_complex_float* b, const int* ldb, int* info);
+void zpttrs_(const char* uplo, const int* n, const int* nrhs, const double* d,
+             const qlapack_complex_double* e, qlapack_complex_double* b, const int* ldb, int* info);
+
+void sptts2_(const int* n, const int* nrhs, const float* d, const float* e, float* b,
+             const int* ldb);
+void dptts2_(const int* n, const int* nrhs, const double* d, const double* e, double* b,
+             const int* ldb);
+void cptts2_(const int* iuplo, const int* n, const int* nrhs, const float* d,
+             const qlapack_complex_float* e, qlapack_complex_float* b, const int* ldb);
+void zptts2_(const int* iuplo, const int* n, const int* nrhs, const double* d,
+             const qlapack_complex_double* e, qlapack_complex_double* b, const int* ldb);
+
+void sptsv_(const int* n, const int* nrhs, float* d, float* e, float* b, const int* ldb, int* info);
+void dptsv_(const int* n, const int* nrhs, double* d, double* e, double* b, const int* ldb,
+            int* info);
+void cptsv_(const int* n, const int* nrhs, float* d, qlapack_complex_float* e,
+            qlapack_complex_float* b, const int* ldb, int* info);
+void zptsv_(const int* n, const int* nrhs, double* d, qlapack_complex_double* e,
+            qlapack_complex_double* b, const int* ldb, int* info);
+
 #pragma GCC visibility pop
 #ifdef __cplusplus
 }

@@ -1,0 +1,33 @@
+// Solving with the factors of a general tridiagonal matrix, for callers inside the library.
+#pragma once
+
+#include "frame/options.h"
+
+namespace qlapack {
+
+/// The factors as ?GTTRF leaves them: A = P L U, with U in d, du and du2.
+template <class T>
+struct GeneralFactors {
+  int n;
+  const T* dl;
+  const T* d;
+  const T* du;
+  const T* du2;
+  const int* ipiv;
+};
+
+/// B := (P L)^-1 B for the nrhs columns of B, or with the (conjugate) transpose of P L.
+template <class T>
+void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
+
+/// B := op(U)^-1 B.
+template <class T>
+void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
+
+/// Solves with both, as the LAPACK routine of the same name: `itrans` is 0 for A X = B, 1 for the
+/// transpose and 2 for the conjugate transpose.
+template <class T>
+void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du,
+           const T* du2, const int* ipiv, T* b, const int* ldb);
+
+}  // namespace qlapack

@@ -1,0 +1,41 @@
+#include "lapack/tridiagonal/planning.h"
+
+#include <algorithm>
+
+#include "service/service.h"
+
+namespace qlapack {
+namespace {
+
+RowPlan PlanRows(int n, int columns, int bytesPerRow) {
+  constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
+  const int threads = ThreadsFor(std::int64_t{n} * columns, {5120, 102400, 1048576, 5242880});
+  const std::int64_t bytes = std::int64_t{n} * bytesPerRow;
+  const std::int64_t bytesOfRound = threads * kMostBytesOfChunk;
+  return {threads, static_cast<int>((bytes + bytesOfRound - 1) / bytesOfRound)};
+}
+
+}  // namespace
+
+int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits) {
+  constexpr int kThreads[] = {1, 8, 12, 24};
+  const auto limit = std::lower_bound(limits.begin(), limits.end(), rows);
+  const int available = std::max(OrvGetMaxThreads(), 1);
+  return limit == limits.end() ? available : std::min(available, kThreads[limit - limits.begin()]);
+}
+
+int ThreadsForColumns(int n, int columns) {
+  constexpr std::int64_t kTooFewToShare = 5120;
+  return std::int64_t{n} * columns < kTooFewToShare ? 1 : std::min(OrvGetMaxThreads(), columns);
+}
+
+ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement) {
+  // Many columns left over are as well taken whole.
+  const auto areFewFor = [](int columns, int threads) { return columns <= 0.67 * threads; };
+  const int left = nrhs % std::max(OrvGetMaxThreads(), 1);
+  const RowPlan rows = PlanRows(n, left, bytesPerStep + left * bytesPerElement);
+  const int whole = rows.threads > 1 && areFewFor(left, rows.threads) ? nrhs - left : nrhs;
+  return {ThreadsForColumns(n, whole), whole, rows};
+}
+
+}  // namespace qlapack

@@ -1,0 +1,32 @@
+// How many threads a tridiagonal system is worth, and how they share it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace qlapack {
+
+/// Threads for so many rows: 1, 8, 12 or 24 up to the limits given, else all that the call may use,
+/// and never more than those.
+int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits);
+
+/// The threads that take whole columns of B.
+int ThreadsForColumns(int n, int columns);
+
+/// How the rows of a system are shared: each thread takes one chunk in every round.
+struct RowPlan {
+  int threads;
+  int rounds;
+};
+
+/// How the columns of B are shared: the first `whole` ones by columns, the others by rows.
+struct ColumnPlan {
+  int threads;
+  int whole;
+  RowPlan rows;
+};
+
+/// For n steps that each read `bytesPerStep` of the factors and `bytesPerElement` of each column.
+ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement);
+
+}  // namespace qlapack

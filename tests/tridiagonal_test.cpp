@@ -1,0 +1,409 @@
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "frame/options.h"
+#include "frame/reference.h"
+#include "lapack/tridiagonal/general.h"
+#include "qlapack.h"
+#include "support/matrices.h"
+#include "support/probes.h"
+#include "support/reports.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+class Tridiagonal : public testing::Test {};
+using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(Tridiagonal, Precisions);
+
+// The exported routines as a C program sees them.
+template <class T>
+constexpr auto kGttrf = PerPrecision<T>(sgttrf_, dgttrf_, cgttrf_, zgttrf_);
+template <class T>
+constexpr auto kGttrs = PerPrecision<T>(sgttrs_, dgttrs_, cgttrs_, zgttrs_);
+template <class T>
+constexpr auto kGtsv = PerPrecision<T>(sgtsv_, dgtsv_, cgtsv_, zgtsv_);
+template <class T>
+constexpr auto kPttrf = PerPrecision<T>(spttrf_, dpttrf_, cpttrf_, zpttrf_);
+template <class T>
+constexpr auto kPtsv = PerPrecision<T>(sptsv_, dptsv_, cptsv_, zptsv_);
+
+template <class T>
+constexpr double kEpsilon = std::numeric_limits<Real<T>>::epsilon();
+
+/// A tridiagonal matrix: the diagonal, and beside it the elements below and above.
+template <class T>
+struct Bands {
+  explicit Bands(int n) : n(n), below(n), diagonal(n), above(n) {}
+
+  int n;
+  std::vector<T> below, diagonal, above;
+};
+
+/// Random elements, of which the diagonal ones are `weight` larger.
+template <class T>
+Bands<T> RandomBands(int n, Real<T> weight) {
+  const TestMatrix<T> numbers = RandomMatrix<T>(n, 3, n);
+  Bands<T> a(n);
+  for (int i = 0; i < n; ++i) {
+    a.below[i] = numbers(i, 0);
+    a.diagonal[i] = numbers(i, 1) + weight;
+    a.above[i] = numbers(i, 2);
+  }
+  return a;
+}
+
+template <class T>
+Bands<T> Adjoint(Op op, const Bands<T>& a) {
+  if (op == Op::None) return a;
+  Bands<T> b = a;
+  std::swap(b.below, b.above);
+  if (op == Op::ConjTranspose) {
+    for (auto* band : {&b.below, &b.diagonal, &b.above}) {
+      for (T& x : *band) x = Conj(x);
+    }
+  }
+  return b;
+}
+
+/// The largest element of A X - B, in units of rounding of |A| |X|. The rows of X behind the
+/// matrix have to be as in B.
+template <class T>
+double SolveResidual(const Bands<T>& a, const TestMatrix<T>& x, const TestMatrix<T>& b) {
+  double residual = 0, largest = 0;
+  for (int j = 0; j < x.columns; ++j) {
+    for (int i = 0; i < a.n; ++i) {
+      using Wide = std::complex<double>;
+      Wide sum = Wide(a.diagonal[i]) * Wide(x(i, j)) - Wide(b(i, j));
+      if (i > 0) sum += Wide(a.below[i - 1]) * Wide(x(i - 1, j));
+      if (i < a.n - 1) sum += Wide(a.above[i]) * Wide(x(i + 1, j));
+      if (std::isnan(std::abs(sum))) return std::numeric_limits<double>::infinity();
+      residual = std::max(residual, std::abs(sum));
+      largest = std::max<double>(largest, std::abs(a.diagonal[i]) * std::abs(x(i, j)));
+    }
+    for (int i = a.n; i < x.ld; ++i) {
+      if (x(i, j) != b(i, j)) return std::numeric_limits<double>::infinity();
+    }
+  }
+  return residual == 0 ? 0 : residual / largest / kEpsilon<T>;
+}
+
+template <class T>
+double Difference(const std::vector<T>& x, const std::vector<T>& y, int count) {
+  double difference = 0, largest = 0;
+  for (int i = 0; i < count; ++i) {
+    if (x[i] == y[i]) continue;
+    difference = std::max<double>(difference, std::abs(x[i] - y[i]));
+    largest = std::max<double>(largest, std::abs(y[i]));
+  }
+  return difference == 0 ? 0 : difference / largest / kEpsilon<T>;
+}
+
+/// The LU factors of a general tridiagonal matrix.
+template <class T>
+struct Factors {
+  explicit Factors(const Bands<T>& a) : u(a), du2(a.n, T(7)), ipiv(a.n, 7) {
+    kGttrf<T>(&a.n, u.below.data(), u.diagonal.data(), u.above.data(), du2.data(), ipiv.data(),
+              &info);
+  }
+
+  Bands<T> u;
+  std::vector<T> du2;
+  std::vector<int> ipiv;
+  int info = 99;
+};
+
+TYPED_TEST(Tridiagonal, GttrfGivesTheReferenceFactors) {
+  using T = TypeParam;
+  for (const int n : {1, 2, 3, 4, 5, 50, 200, 5000}) {
+    for (const Real<T> weight : {0, 3}) {
+      SCOPED_TRACE(testing::Message() << "n = " << n << ", weight " << weight);
+      const Bands<T> a = RandomBands<T>(n, weight);
+      const Factors<T> own(a);
+      Bands<T> u = a;
+      std::vector<T> du2(n, T(7));
+      std::vector<int> ipiv(n);
+      int info = 99;
+      fortran::gttrf_netlib<T>(&n, u.below.data(), u.diagonal.data(), u.above.data(), du2.data(),
+                               ipiv.data(), &info);
+      EXPECT_EQ(own.info, info);
+      EXPECT_EQ(own.ipiv, ipiv);
+      EXPECT_LE(Difference(own.u.below, u.below, n), 1000);
+      EXPECT_LE(Difference(own.u.diagonal, u.diagonal, n), 1000);
+      EXPECT_LE(Difference(own.u.above, u.above, n), 1000);
+      EXPECT_LE(Difference(own.du2, du2, n), 1000);
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, GttrfGoesOnAfterZeroPivotsAndReportsTheFirst) {
+  using T = TypeParam;
+  const int n = 40000;
+  Bands<T> a = RandomBands<T>(n, 4);
+  for (const int row : {30001, 123, n}) {
+    a.diagonal[row - 1] = 0;
+    a.below[row - 2] = 0;
+    if (row < n) a.below[row - 1] = 0;
+  }
+  const Factors<T> factors(a);
+  EXPECT_EQ(factors.info, 123);
+  EXPECT_EQ(factors.u.diagonal[n - 1], T(0));
+  EXPECT_NE(factors.u.below[n / 2], a.below[n / 2]);
+}
+
+TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
+  using T = TypeParam;
+  for (const int threads : {1, 2, 5, 8}) {
+    const probes::Threads scope(threads);
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
+      const Bands<T> a = RandomBands<T>(n, n % 2 ? 2 : 0);
+      const Factors<T> factors(a);
+      for (int nrhs = 0; nrhs <= 9; nrhs += n > 200 ? 3 : 1) {
+        SCOPED_TRACE(testing::Message() << threads << " threads, " << n << ", " << nrhs);
+        const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+        TestMatrix<T> x = b;
+        int info = 99;
+        for (const Op op : {Op::None, Op::Transpose, Op::ConjTranspose}) {
+          x = b;
+          kGttrs<T>(fortran::Letter(op), &n, &nrhs, factors.u.below.data(),
+                    factors.u.diagonal.data(), factors.u.above.data(), factors.du2.data(),
+                    factors.ipiv.data(), x.data.data(), &x.ld, &info);
+          EXPECT_EQ(info, 0);
+          EXPECT_LE(SolveResidual(Adjoint(op, a), x, b), 50) << char(op);
+        }
+        x = b;
+        Bands<T> u = a;
+        kGtsv<T>(&n, &nrhs, u.below.data(), u.diagonal.data(), u.above.data(), x.data.data(), &x.ld,
+                 &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LE(SolveResidual(a, x, b), 50);
+        EXPECT_EQ(u.diagonal, factors.u.diagonal);
+        if (n > 1) {
+          EXPECT_EQ(u.below[n - 2], a.below[n - 2]);
+        }
+        for (int i = 0; i < n - 2; ++i) ASSERT_EQ(u.below[i], factors.du2[i]);
+      }
+    }
+  }
+}
+
+// ---- positive definite -----------------------------------------------------------------------
+
+/// A positive definite matrix whose diagonal outweighs the rest the more, the larger `weight` is.
+template <class T>
+Bands<T> RandomPositiveBands(int n, Real<T> weight) {
+  Bands<T> a = RandomBands<T>(n, 0);
+  for (int i = 0; i < n; ++i) {
+    a.above[i] = Conj(a.below[i]);
+    a.diagonal[i] = weight + std::abs(a.below[i]) + (i > 0 ? std::abs(a.below[i - 1]) : 0);
+  }
+  return a;
+}
+
+/// The matrix with 2 on the diagonal and -1 beside it.
+template <class T>
+Bands<T> SecondDifferences(int n) {
+  Bands<T> a(n);
+  std::fill(a.diagonal.begin(), a.diagonal.end(), T(2));
+  std::fill(a.below.begin(), a.below.end(), T(-1));
+  a.above = a.below;
+  return a;
+}
+
+template <class T>
+std::vector<Real<T>> RealParts(const std::vector<T>& x) {
+  std::vector<Real<T>> parts(x.size());
+  std::transform(x.begin(), x.end(), parts.begin(), [](T value) { return std::real(value); });
+  return parts;
+}
+
+/// The factors of a positive definite matrix.
+template <class T>
+struct PositiveFactors {
+  explicit PositiveFactors(const Bands<T>& a) : d(RealParts(a.diagonal)), e(a.below) {
+    kPttrf<T>(&a.n, d.data(), e.data(), &info);
+  }
+
+  std::vector<Real<T>> d;
+  std::vector<T> e;
+  int info = 99;
+};
+
+/// ?PTTRS; real precisions have no UPLO.
+template <class T>
+int Pttrs(const char* uplo, const PositiveFactors<T>& factors, int n, TestMatrix<T>& x) {
+  int info = 99;
+  const auto solve = PerPrecision<T>(spttrs_, dpttrs_, cpttrs_, zpttrs_);
+  const auto call = [&](auto... options) {
+    solve(options..., &n, &x.columns, factors.d.data(), factors.e.data(), x.data.data(), &x.ld,
+          &info);
+  };
+  if constexpr (kIsComplex<T>) {
+    call(uplo);
+  } else {
+    call();
+  }
+  return info;
+}
+
+TYPED_TEST(Tridiagonal, PttrfGivesTheSameFactorsWithAnyThreads) {
+  using T = TypeParam;
+  for (const int n : {1, 2, 3, 200, 5120, 5121, 6001, 51201}) {
+    for (const Real<T> weight : {0.01, 1.0}) {
+      const Bands<T> a = RandomPositiveBands<T>(n, weight);
+      const probes::Threads one(1);
+      const PositiveFactors<T> expected(a);
+      EXPECT_EQ(expected.info, 0);
+      for (const int threads : {2, 8}) {
+        SCOPED_TRACE(testing::Message() << n << ", " << weight << ", " << threads << " threads");
+        const probes::Threads scope(threads);
+        const PositiveFactors<T> factors(a);
+        EXPECT_EQ(factors.info, 0);
+        EXPECT_LE(Difference(factors.d, expected.d, n), 100);
+        EXPECT_LE(Difference(factors.e, expected.e, n - 1), 100);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, SolvesPositiveDefiniteSystems) {
+  using T = TypeParam;
+  for (const int threads : {1, 2, 5, 8}) {
+    const probes::Threads scope(threads);
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
+      const Bands<T> a = RandomPositiveBands<T>(n, n % 2);
+      const PositiveFactors<T> factors(a);
+      for (int nrhs = 0; nrhs <= 9; nrhs += n > 200 ? 3 : 1) {
+        SCOPED_TRACE(testing::Message() << threads << " threads, " << n << ", " << nrhs);
+        const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+        TestMatrix<T> x = b;
+        EXPECT_EQ(Pttrs("L", factors, n, x), 0);
+        EXPECT_LE(SolveResidual(a, x, b), 50);
+        // The same numbers as the superdiagonal of U belong to the transposed matrix.
+        x = b;
+        EXPECT_EQ(Pttrs("u", factors, n, x), 0);
+        EXPECT_LE(SolveResidual(Adjoint(Op::Transpose, a), x, b), 50);
+
+        x = b;
+        PositiveFactors<T> own(a);
+        own.d = RealParts(a.diagonal);
+        own.e = a.below;
+        kPtsv<T>(&n, &nrhs, own.d.data(), own.e.data(), x.data.data(), &x.ld, &own.info);
+        EXPECT_EQ(own.info, 0);
+        EXPECT_EQ(own.d, factors.d);
+        EXPECT_LE(SolveResidual(a, x, b), 50);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, SolvesLongSystemsOfSecondDifferences) {
+  using T = TypeParam;
+  for (const int n : {51200, 1000000}) {
+    const Bands<T> a = SecondDifferences<T>(n);
+    const TestMatrix<T> b = RandomMatrix<T>(n, 1, n);
+    double residuals[2];
+    for (const int threads : {1, 8}) {
+      const probes::Threads scope(threads);
+      TestMatrix<T> x = b;
+      EXPECT_EQ(Pttrs("L", PositiveFactors<T>(a), n, x), 0);
+      residuals[threads > 1] = SolveResidual(a, x, b);
+    }
+    EXPECT_LE(residuals[1], 2 * residuals[0] + 1) << n;
+  }
+}
+
+TYPED_TEST(Tridiagonal, PttrfLeavesDiagonalMatricesAlone) {
+  using T = TypeParam;
+  const probes::Threads scope(8);
+  Bands<T> a(6000);
+  for (int i = 0; i < a.n; ++i) a.diagonal[i] = i % 2 ? 1e-20 : 1e20;
+  const PositiveFactors<T> factors(a);
+  EXPECT_EQ(factors.info, 0);
+  EXPECT_EQ(factors.d, RealParts(a.diagonal));
+}
+
+TYPED_TEST(Tridiagonal, PttrfReportsTheFirstPivotThatIsNotPositive) {
+  using T = TypeParam;
+  const probes::Threads scope(8);
+  const int n = 40000;
+  for (const int first : {1, 2, 123, 5000, 5001, 30001, n}) {
+    for (const Real<T> bad : {0, -1}) {
+      Bands<T> a = RandomPositiveBands<T>(n, 1);
+      a.diagonal[first - 1] = bad;
+      a.diagonal[std::min(first + 7000, n) - 1] = bad;
+      EXPECT_EQ(PositiveFactors<T>(a).info, first);
+    }
+  }
+}
+
+// ---- arguments -------------------------------------------------------------------------------
+
+TYPED_TEST(Tridiagonal, ReportsBadArguments) {
+  using T = TypeParam;
+  T a[4] = {};
+  Real<T> d[4] = {};
+  int ipiv[4] = {};
+  const auto gttrs = kGttrs<T>;
+  struct Case {
+    const char* option;
+    int n, nrhs, ldb;
+    int gttrf, gttrs, gtsv, pttrf, pttrs;  ///< the bad argument; 0: none
+  };
+  constexpr int kOption = kIsComplex<T>;  // ?PTTRS has UPLO in complex precisions only
+  constexpr Case kCases[] = {
+      {"X", -1, -1, 0, 1, 1, 1, 1, 1}, {"T", -1, -1, 0, 1, 2, 1, 1, 1},
+      {"N", 2, -1, 1, 0, 3, 2, 0, 2},  {"N", 2, 0, 1, 0, 10, 7, 0, 6},
+      {"c", 0, 1, 0, 0, 10, 7, 0, 6},
+  };
+  for (const auto& [option, n, nrhs, ldb, trf, trs, sv, ptrf, ptrs] : kCases) {
+    SCOPED_TRACE(testing::Message() << option << " " << n << " " << nrhs << " " << ldb);
+    const auto expect = [](const char* routine, int badArgument, auto call) {
+      if (badArgument) ExpectReport<T>(routine, badArgument, false, call);
+    };
+    expect("GTTRF", trf, [&](int* info) { kGttrf<T>(&n, a, a, a, a, ipiv, info); });
+    expect("GTTRS", trs,
+           [&](int* info) { gttrs(option, &n, &nrhs, a, a, a, a, ipiv, a, &ldb, info); });
+    expect("GTSV", sv, [&](int* info) { kGtsv<T>(&n, &nrhs, a, a, a, a, &ldb, info); });
+    expect("PTTRF", ptrf, [&](int* info) { kPttrf<T>(&n, d, a, info); });
+    expect("PTSV", ptrs, [&](int* info) { kPtsv<T>(&n, &nrhs, d, a, a, &ldb, info); });
+    expect("PTTRS", ptrs + kOption, [&](int* info) {
+      const auto solve = PerPrecision<T>(spttrs_, dpttrs_, cpttrs_, zpttrs_);
+      if constexpr (kIsComplex<T>) {
+        solve("L", &n, &nrhs, d, a, a, &ldb, info);
+      } else {
+        solve(&n, &nrhs, d, a, a, &ldb, info);
+      }
+    });
+  }
+
+  const int n = 0;
+  T* const null = nullptr;
+  ExpectReport<T>("GTTRF", 5, true, [&](int* info) { kGttrf<T>(&n, a, a, a, null, ipiv, info); });
+  ExpectReport<T>("GTTRS", 7, true,
+                  [&](int* info) { gttrs("N", &n, &n, a, a, a, null, ipiv, a, &n, info); });
+  ExpectReport<T>("PTSV", 4, true, [&](int* info) { kPtsv<T>(&n, &n, d, null, a, &n, info); });
+}
+
+TYPED_TEST(Tridiagonal, Gtts2ReportsBadArgumentsWithoutInfo) {
+  using T = TypeParam;
+  T b[2] = {5, 6};
+  const int n = 2, itrans = 3;
+  const auto call = [&](const int* ipiv) {
+    probes::TakeReports();
+    Gtts2(&itrans, &n, &n, b, b, b, b, ipiv, b, &n);
+    return probes::TakeReports();
+  };
+  const std::string name = std::string(1, ElementTraits<T>::kLetter) + "GTTS2";
+  EXPECT_EQ(call(&n), (std::vector<probes::Report>{{name, 1}}));
+  EXPECT_EQ(call(nullptr), (std::vector<probes::Report>{{name, 100008}}));
+  EXPECT_EQ(b[1], T(6));
+}
+
+}  // namespace
+}  // namespace qlapack
