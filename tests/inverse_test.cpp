@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <sys/mman.h>
 
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <numeric>
 
 #include "frame/lapack.h"
 #include "lapack/cholesky/potri_tuning.h"
+#include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/probes.h"
@@ -145,6 +148,210 @@ TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
       example.Check(400 * n);
     });
   }
+}
+
+TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
+  using T = TypeParam;
+  const auto query = [](int n, int threads, int policy) {
+    const probes::Threads scope(threads, policy);
+    const int lda = 0;
+    const int lwork = -1;
+    int info = 99;
+    T answer = 0;
+    kGetri<T>(&n, nullptr, &lda, nullptr, &answer, &lwork, &info);
+    EXPECT_EQ(info, 0);
+    return std::real(answer);
+  };
+  EXPECT_EQ(query(1000, 4, ThreadPolicyAuto),
+            PerPrecision<T>(1008 * 96 * 10 + 96 * 96 * 14, 1000 * 100 * 10 + 100 * 100 * 14,
+                            1000 * 84 * 12 + 84 * 84 * 16, 1000 * 84 * 8 + 84 * 84 * 12));
+  EXPECT_EQ(query(0, 4, ThreadPolicyAll), 16 * 16 * (PerPrecision<T>(8, 4, 8, 8) + 4));
+}
+
+// ---- both ------------------------------------------------------------------------------------
+
+TYPED_TEST(Inverse, WorksInsideParallelRegions) {
+  const CholeskyCase<TypeParam> cholesky(Triangle::Lower, 200);
+  const LuCase<TypeParam> lu(200);
+  for (const int levels : {1, 2}) {
+    omp_set_max_active_levels(levels);
+    const probes::Threads scope(4, ThreadPolicyAll);
+#pragma omp parallel num_threads(2)
+    {
+      cholesky.Check();
+      lu.Check(200);
+    }
+  }
+  omp_set_max_active_levels(1);
+}
+
+TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
+  const probes::Threads scope(3);
+  const CholeskyCase<TypeParam> cholesky(Triangle::Upper, 100);
+  const LuCase<TypeParam> lu(100);
+  const auto failInTurn = [](auto check) {
+    int failing = 0;
+    do {
+      probes::FailAllocation(++failing);
+      check();
+    } while (probes::StopFailing() >= failing);
+    EXPECT_GT(failing, 3);
+  };
+  failInTurn([&] { cholesky.Check(); });
+  failInTurn([&] { lu.Check(100); });
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Inverse, ReportsTheFirstZeroOnTheDiagonalAndChangesNothing) {
+  using T = TypeParam;
+  const int n = 80;
+  TestMatrix<T> a = RandomMatrix<T>(n, n, n);
+  a(2, 2) = a(4, 4) = 0;
+  const std::vector<int> pivots(n, n);
+  ForEachSetting([&] {
+    TestMatrix<T> x = a;
+    std::vector<T> work(n);
+    int info = 99;
+    kPotri<T>("u", &n, x.data.data(), &n, &info);
+    EXPECT_EQ(info, 3);
+    kGetri<T>(&n, x.data.data(), &n, pivots.data(), work.data(), &n, &info);
+    EXPECT_EQ(info, 3);
+    EXPECT_EQ(x.data, a.data);
+  });
+}
+
+TEST(InverseOffsets, CountElementsBeyond32Bits) {
+  const int n = 300;
+  const int lda = 10'000'000;
+  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
+  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  float* const a = static_cast<float*>(memory);
+  const auto diagonal = [&](std::int64_t i) -> float& { return a[i + i * lda]; };
+  for (int i = 0; i < n; ++i) diagonal(i) = 2;
+
+  const probes::Threads scope(4);
+  int info = 99;
+  spotri_("L", &n, a, &lda, &info);
+  EXPECT_EQ(info, 0);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 0.25);
+
+  std::vector<int> pivots(n);
+  std::iota(pivots.begin(), pivots.end(), 1);
+  std::vector<float> work(n);
+  sgetri_(&n, a, &lda, pivots.data(), work.data(), &n, &info);
+  EXPECT_EQ(info, 0);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 4);
+  munmap(memory, bytes);
+}
+
+// ---- arguments -------------------------------------------------------------------------------
+
+TYPED_TEST(Inverse, GetriChecksInItsOwnOrder) {
+  using T = TypeParam;
+  constexpr int kNull = 100000;
+  struct Case {
+    const char* null;  ///< the positions of NULL arguments
+    int n, lda, lwork;
+    int code;  ///< of the only report
+  };
+  constexpr Case kCases[] = {
+      {"7654321", 1, 1, 1, kNull + 7},
+      {"654321", 1, 1, 1, kNull + 6},
+      {"54321", 1, 1, 1, kNull + 5},
+      {"4321", 1, 1, 1, kNull + 3},
+      {"421", 1, 1, 1, kNull + 1},
+      {"42", -1, 0, 0, kNull + 2},
+      {"4", -1, 0, 0, kNull + 4},
+      {"", -1, 0, 0, 3},
+      {"", -1, 1, 0, 6},
+      {"", -1, 1, 1, 1},
+      {"", 2, 1, 1, 3},
+      {"", 2, 2, 1, 6},
+      {"42", -1, 0, -1, 1},
+  };
+  for (const Case& example : kCases) {
+    SCOPED_TRACE(testing::Message() << "NULL: " << example.null << ", values " << example.n << " "
+                                    << example.lda << " " << example.lwork);
+    const auto unlessNull = [&](int position, auto* argument) {
+      return std::strchr(example.null, '0' + position) ? nullptr : argument;
+    };
+    T a = 5;
+    T work = 5;
+    int pivot = 1;
+    int info = 99;
+    kGetri<T>(unlessNull(1, &example.n), unlessNull(2, &a), unlessNull(3, &example.lda),
+              unlessNull(4, &pivot), unlessNull(5, &work), unlessNull(6, &example.lwork),
+              unlessNull(7, &info));
+    EXPECT_EQ(info, example.code == kNull + 7 ? 99 : -(example.code % kNull));
+    const std::string name = std::string(1, ElementTraits<T>::kLetter) + "GETRI";
+    EXPECT_EQ(probes::TakeReports(), (std::vector<probes::Report>{{name, example.code}}));
+    EXPECT_EQ(a, T(5));
+    EXPECT_EQ(work, T(5));
+  }
+}
+
+TYPED_TEST(Inverse, PotriReportsBadArguments) {
+  using T = TypeParam;
+  struct Case {
+    const char* uplo;
+    int n, lda;
+    bool hasMatrix;
+    int code;
+  };
+  constexpr Case kCases[] = {
+      {nullptr, -1, 0, false, 100001}, {"X", 0, 0, false, 100003}, {"X", -1, 0, true, 1},
+      {"l", -1, 0, true, 2},           {"U", 2, 1, true, 4},       {"U", 0, 0, true, 4}};
+  for (const Case& example : kCases) {
+    T a = 5;
+    int info = 99;
+    kPotri<T>(example.uplo, &example.n, example.hasMatrix ? &a : nullptr, &example.lda, &info);
+    EXPECT_EQ(info, -(example.code % 100000));
+    const std::string name = std::string(1, ElementTraits<T>::kLetter) + "POTRI";
+    EXPECT_EQ(probes::TakeReports(), (std::vector<probes::Report>{{name, example.code}}));
+  }
+}
+
+// ---- tuning ----------------------------------------------------------------------------------
+
+TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
+  struct Case {
+    int (*tune)(int, int, int);
+    int n, available;
+    TileTuning expected;
+  };
+  const Case kCases[] = {
+      {PotriTune<float>, -1, 8, {4, 12, 3}},
+      {PotriTune<float>, 32, 3, {3, 12, 3}},
+      {PotriTune<float>, 33, 200, {4, 16, 3}},
+      {PotriTune<float>, 100000, 200, {96, 504, 8}},
+      {PotriTune<double>, 1000, 24, {24, 80, 8}},
+      {PotriTune<double>, 1000, 25, {25, 56, 10}},
+      {PotriTune<std::complex<float>>, 2000, 96, {94, 80, 10}},
+      {PotriTune<std::complex<float>>, 8193, 24, {24, 216, 8}},
+      {PotriTune<std::complex<double>>, 30001, 49, {49, 448, 8}},
+      {GetriTune<float>, 2048, 30, {30, 132, 16}},
+      {GetriTune<float>, 40001, 48, {48, 1000, 12}},
+      {GetriTune<double>, 64, 1, {1, 16, 4}},
+      {GetriTune<double>, 65, 96, {8, 24, 6}},
+      {GetriTune<double>, 1000, 96, {48, 68, 14}},
+      {GetriTune<double>, 5000, 72, {72, 240, 14}},
+      {GetriTune<double>, 5000, 73, {73, 240, 16}},
+      {GetriTune<double>, 8192, 92, {92, 240, 16}},
+      {GetriTune<double>, 8192, 93, {93, 228, 16}},
+      {GetriTune<std::complex<float>>, 864, 25, {25, 56, 16}},
+      {GetriTune<std::complex<double>>, 40000, 97, {96, 308, 8}},
+  };
+  for (const auto& [tune, n, available, expected] : kCases) {
+    SCOPED_TRACE(testing::Message() << "n = " << n << ", " << available << " threads");
+    EXPECT_EQ(tune(n, available, kInverseThreads), expected.threads);
+    EXPECT_EQ(tune(n, available, kInverseTileOrder), expected.tileOrder);
+    EXPECT_EQ(tune(n, available, kInverseWindow), expected.window);
+    EXPECT_EQ(tune(n, available, 2), 0);
+  }
+  EXPECT_EQ(PotriTune<double>(7, 7, kInverseMinimalOrder), 30);
+  EXPECT_EQ(GetriTune<double>(7, 7, kInverseMinimalOrder), 50);
 }
 
 }  // namespace
