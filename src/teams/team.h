@@ -38,4 +38,12 @@ inline Range TeamSliceRule(std::int64_t length, std::int64_t unit, int members, 
   return {begin(rank), rank == members - 1 ? length : begin(rank + 1)};
 }
 
+/// The part of a member of `team`, where no more members work than there are units.
+inline Range TeamSlice(std::int64_t length, std::int64_t unit, const Team& team) {
+  const std::int64_t units = (length + unit - 1) / unit;
+  const int working = std::min<std::int64_t>(units, team.members);
+  if (team.rank >= working) return {length, length};
+  return TeamSliceRule(length, unit, working, team.rank);
+}
+
 }  // namespace qlapack

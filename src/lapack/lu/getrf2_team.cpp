@@ -1,32 +1,130 @@
 #include "lapack/lu/getrf2_team.h"
 
-#include "frame/lapack.h"
-#include "frame/reference.h"
+#include <algorithm>
+
+#include "frame/blas.h"
+#include "frame/trsm.h"
+#include "lapack/lu/getrf2_tuning.h"
+#include "lapack/lu/getrf_reference.h"
+#include "teams/gemm_team.h"
 
 namespace qlapack {
+namespace {
+
+/// Splits the columns in two, factors the left part, brings the right one up to date and factors
+/// that. All parts begin on the diagonal of the panel.
+template <class T>
+class Recursion {
+ public:
+  Recursion(const LuPanel<T>& panel, int leafWidth, const Team& team, const PivotSlots<T>* slots)
+      : panel_(panel),
+        leafWidth_(std::clamp(leafWidth, 1, kWidestLeaf)),
+        team_(team),
+        slots_(slots) {}
+
+  /// Factors the columns first, ..., end - 1. Returns INFO.
+  int Factor(int first, int end) const {
+    if (end - first <= leafWidth_) return Getf2Team(panel_, first, end, team_, slots_);
+
+    const int middle = first + (end - first + 1) / 2;
+    const int infoOfLeft = Factor(first, middle);
+    team_.Wait();
+    SolveForRowsOfU(first, middle, end);
+    team_.Wait();
+    GemmSliceTeam(team_, Op::None, Op::None, panel_.rows - middle, end - middle, middle - first,
+                  T(-1), At(middle, first), panel_.lda, At(first, middle), panel_.lda, T(1),
+                  At(middle, middle), panel_.lda);
+    const int infoOfRight = Factor(middle, end);
+    team_.Wait();
+    Interchange(middle, end, Share(middle - first, first));
+    return infoOfLeft != 0 ? infoOfLeft : infoOfRight;
+  }
+
+  /// Rows first, ..., middle - 1 of U in the columns middle, ..., end - 1.
+  void SolveForRowsOfU(int first, int middle, int end) const {
+    const Range mine = Share(end - middle, middle);
+    Interchange(first, middle, mine);
+    TileTrsm(Side::Left, Triangle::Lower, Op::None, Diagonal::Unit, middle - first, mine.Count(),
+             At(first, first), panel_.lda, At(first, mine.begin), panel_.lda);
+  }
+
+ private:
+  T* At(std::int64_t i, std::int64_t j) const { return panel_.a + i + j * panel_.lda; }
+
+  /// My part of `count` columns from `first` on.
+  Range Share(int count, int first) const {
+    const Range mine = qlapack::Share(count, team_.members, team_.rank);
+    return {first + mine.begin, first + mine.end};
+  }
+
+  /// Moves rows in some columns as the pivots first, ..., end - 1 ask for.
+  void Interchange(int first, int end, Range columns) const {
+    for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+      T* const column = At(0, j);
+      for (int i = first; i < end; ++i) std::swap(column[i], column[panel_.ipiv[i] - 1]);
+    }
+  }
+
+  const LuPanel<T>& panel_;
+  const int leafWidth_;
+  const Team& team_;
+  const PivotSlots<T>* const slots_;
+};
+
+}  // namespace
 
 template <class T>
 int Getrf2Alone(const LuPanel<T>& panel) {
-  return lapack::Getrf2(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv);
-}
-
-template <class T>
-int Getrf2TeamRecursive(const LuPanel<T>& panel, int /*leafWidth*/, const Team& team,
-                        PivotSlots<T>& /*slots*/) {
-  team.Wait();
-  const int info = team.IsLeader() ? Getrf2Alone(panel) : 0;
-  team.Wait();
+  constexpr int kLeafWidth = 8;
+  const Recursion<T> recursion(panel, kLeafWidth, kAlone, nullptr);
+  const int pivots = std::min(panel.rows, panel.columns);
+  const int info = recursion.Factor(0, pivots);
+  recursion.SolveForRowsOfU(0, pivots, panel.columns);
   return info;
 }
 
 template <class T>
-int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget) {
-  return Getrf2Alone(panel);
+int Getrf2TeamRecursive(const LuPanel<T>& panel, int leafWidth, const Team& team,
+                        const PivotSlots<T>& slots) {
+  if (panel.rows > panel.columns && panel.rows >= team.members) {
+    return Recursion<T>(panel, leafWidth, team, &slots).Factor(0, panel.columns);
+  }
+  team.Wait();
+  return team.IsLeader() ? Getrf2Alone(panel) : 0;
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                        \
-  template int Getrf2Alone(const LuPanel<T>&);                                           \
-  template int Getrf2TeamRecursive(const LuPanel<T>&, int, const Team&, PivotSlots<T>&); \
+template <class T>
+int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget budget) {
+  const int members = Getrf2Tune<T>(panel.rows, panel.columns, budget.threads, kGetrf2TeamSize);
+  if (members < 1 || panel.rows <= panel.columns || panel.rows < members) {
+    return GetrfReference(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv, budget);
+  }
+  const PivotSlots<T> slots(members);
+  if (!slots.IsAllocated()) {
+    OrvInform(
+        "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
+    return GetrfReference(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv, budget);
+  }
+  const int threads = TunedThreadRule(budget, members);
+  const int leafWidth = Getrf2Tune<T>(panel.rows, panel.columns, threads, kGetrf2LeafWidth);
+  TeamBarrierArea barrier;
+  BarrierInit(&barrier, members);
+  int info = 0;
+  OnTeam(threads, [&](int thread, int threadsInRegion) {
+    if (threadsInRegion != threads) {  // too few for a team
+      if (thread == 0) info = Getrf2Alone(panel);
+    } else if (thread < members) {
+      const Team team = {&barrier, members, thread};
+      const int infoOfMember = Getrf2TeamRecursive(panel, leafWidth, team, slots);
+      if (thread == 0) info = infoOfMember;
+    }
+  });
+  return info;
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                              \
+  template int Getrf2Alone(const LuPanel<T>&);                                                 \
+  template int Getrf2TeamRecursive(const LuPanel<T>&, int, const Team&, const PivotSlots<T>&); \
   template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

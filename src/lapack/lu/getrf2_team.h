@@ -2,39 +2,10 @@
 // as suit the block.
 #pragma once
 
-#include "frame/buffer.h"
-#include "frame/element.h"
 #include "frame/threads.h"
-#include "teams/team.h"
+#include "lapack/lu/getrf2_leaf.h"
 
 namespace qlapack {
-
-/// The block to factor.
-template <class T>
-struct LuPanel {
-  int rows;
-  int columns;
-  T* a;
-  int lda;
-  int* ipiv;  ///< receives the interchanges, 1-based and relative to the panel's first row
-};
-
-/// Where the members of a team tell each other their candidates for a pivot.
-template <class T>
-class PivotSlots {
- public:
-  explicit PivotSlots(int members) : slots_(AllocateBuffer<Slot>(members)) {}
-
-  bool IsAllocated() const { return slots_ != nullptr; }
-
- private:
-  struct alignas(64) Slot {
-    Real<T> magnitude;
-    int row;
-  };
-
-  const Buffer<Slot> slots_;
-};
 
 /// Factors the panel with all members of a team in an open parallel region. Blocks of up to
 /// `leafWidth` columns are not split any further. Returns INFO, to the leader only.
@@ -42,9 +13,9 @@ class PivotSlots {
 /// There is no closing barrier: members that go on to read the panel wait first.
 template <class T>
 int Getrf2TeamRecursive(const LuPanel<T>& panel, int leafWidth, const Team& team,
-                        PivotSlots<T>& slots);
+                        const PivotSlots<T>& slots);
 
-/// The same on the calling thread alone.
+/// The same on the calling thread alone, for panels of any shape.
 template <class T>
 int Getrf2Alone(const LuPanel<T>& panel);
 
