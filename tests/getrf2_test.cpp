@@ -1,6 +1,7 @@
 // The factorization of panels, by one thread and by teams.
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <sys/mman.h>
 
 #include <limits>
 #include <thread>
@@ -124,6 +125,138 @@ TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
       team.info = OnMembers(members, team.Panel(), members + 1);
       ExpectFactored(a, team);
     }
+  }
+}
+
+TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
+  using T = TypeParam;
+  const int m = 60;
+  const int n = 20;
+  for (const Real<T> filling : {Real<T>(0), std::numeric_limits<Real<T>>::quiet_NaN()}) {
+    for (const int first : {3, 17}) {
+      SCOPED_TRACE(testing::Message() << filling << " from column " << first);
+      TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+      for (const int bad : {first, n - 1}) std::fill_n(&a(0, bad), m, T(filling));
+      for (const int members : {1, 2, 5}) {
+        Factored<T> team(a);
+        EXPECT_EQ(OnMembers(members, team.Panel(), 4), first + 1) << members << " members";
+        EXPECT_EQ(team.ipiv[first], first + 1);
+        if (filling != 0) continue;
+        EXPECT_LE(Residual(a, team), 10 + n);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Getrf2, DividesByPivotsWithoutAReciprocal) {
+  using T = TypeParam;
+  const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
+  const int m = 50;
+  TestMatrix<T> a(m, 2, m);
+  for (int i = 0; i < m; ++i) a(i, 0) = i == 30 ? tiny : tiny / 4;
+  a(7, 1) = 1;
+  for (const int members : {1, 3}) {
+    Factored<T> team(a);
+    EXPECT_EQ(OnMembers(members, team.Panel(), 2), 0);
+    EXPECT_EQ(team.ipiv, (std::vector{31, 8}));
+    for (int i = 1; i < m; ++i) EXPECT_EQ(team.factors(i, 0), T(0.25)) << i;
+  }
+}
+
+TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
+  using T = TypeParam;
+  const int m = 40;
+  const int n = 24;
+  const int lda = 1 << 27;
+  const std::size_t bytes = std::size_t{lda} * n * sizeof(T);
+  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (memory == MAP_FAILED) GTEST_SKIP() << "no address space of " << bytes << " bytes";
+  T* const far = static_cast<T*>(memory);
+
+  const TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+  Factored<T> near(a);
+  near.info = Getrf2Alone(near.Panel());
+  for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), m, far + std::int64_t{j} * lda);
+  Factored<T> result(a);
+  result.info = Getrf2Alone(LuPanel<T>{m, n, far, lda, result.ipiv.data()});
+  for (int j = 0; j < n; ++j) std::copy_n(far + std::int64_t{j} * lda, m, &result.factors(0, j));
+  munmap(memory, bytes);
+  ExpectSame(near, result);
+}
+
+// ---- in a region of its own ------------------------------------------------------------------
+
+template <class T>
+Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
+  Factored<T> result(a);
+  result.info = Getrf2TeamThread(result.Panel(), budget);
+  return result;
+}
+
+TYPED_TEST(Getrf2, FactorsTallMatricesUnderEveryPolicy) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair{1500, 50}, {1000, 1}, {50, 50}, {20, 30}}) {
+    const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
+    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+      for (const int threads : {-1, 0, 1, 2, 8}) {
+        SCOPED_TRACE(testing::Message()
+                     << m << " x " << n << ", policy " << policy << ", " << threads << " threads");
+        ExpectFactored(a, ByTeam(a, {threads, policy}));
+      }
+    }
+  }
+  EXPECT_TRUE(probes::TakeMessages().empty());
+}
+
+TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
+  using T = TypeParam;
+  const TestMatrix<T> a = RandomMatrix<T>(2000, 64, 2000);
+  std::vector<Factored<T>> results(2, Factored<T>(a));
+#pragma omp parallel for num_threads(2)
+  for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, {8, ThreadPolicyAll});
+  for (const Factored<T>& result : results) ExpectFactored(a, result);
+}
+
+TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {
+  using T = TypeParam;
+  const TestMatrix<T> a = RandomMatrix<T>(2000, 64, 2000);
+  probes::TakeMessages();
+  probes::FailAllocation(1);
+  const Factored<T> result = ByTeam(a, {4, ThreadPolicyTuned});
+  probes::StopFailing();
+  ExpectSame(ByReference(a), result);
+  EXPECT_EQ(probes::TakeMessages(),
+            std::vector<std::string>{"GETRF2_TEAM_THREAD: memory allocation error for work arrays, "
+                                     "getrf netlib will be used"});
+}
+
+// ---- tuning ----------------------------------------------------------------------------------
+
+TEST(Getrf2Tune, KeepsWhatWasMeasuredOnLargerMachines) {
+  struct Case {
+    int (*tune)(int, int, int, int);
+    int rows, columns, threads;
+    int leafWidth, members;
+  };
+  const Case kCases[] = {
+      {Getrf2Tune<float>, 9000, 30, 96, 4, 4},
+      {Getrf2Tune<float>, 60000, 300, 12, 4, 12},
+      {Getrf2Tune<float>, 50000, 256, 16, 8, 16},
+      {Getrf2Tune<double>, 10000, 32, 2, 2, 2},
+      {Getrf2Tune<double>, 10000, 32, 5, 4, 5},
+      {Getrf2Tune<double>, 90000, 900, 99, 16, 32},
+      {Getrf2Tune<std::complex<float>>, 2000, 128, 100, 8, 8},
+      {Getrf2Tune<std::complex<float>>, 50000, 256, 24, 8, 24},
+      {Getrf2Tune<std::complex<double>>, 2000, 128, 8, 16, 8},
+      {Getrf2Tune<std::complex<double>>, 2000, 128, 9, 32, 9},
+      {Getrf2Tune<std::complex<double>>, 50000, 256, 80, 16, 48},
+  };
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(testing::Message() << c.rows << " x " << c.columns << ", " << c.threads);
+    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, kGetrf2LeafWidth), c.leafWidth);
+    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, kGetrf2TeamSize), c.members);
+    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, 3), -1);
   }
 }
 
