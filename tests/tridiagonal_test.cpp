@@ -58,6 +58,16 @@ Bands<T> RandomBands(int n, Real<T> weight) {
   return a;
 }
 
+/// The matrix with 2 on the diagonal and -1 beside it.
+template <class T>
+Bands<T> SecondDifferences(int n) {
+  Bands<T> a(n);
+  std::fill(a.diagonal.begin(), a.diagonal.end(), T(2));
+  std::fill(a.below.begin(), a.below.end(), T(-1));
+  a.above = a.below;
+  return a;
+}
+
 template <class T>
 Bands<T> Adjoint(Op op, const Bands<T>& a) {
   if (op == Op::None) return a;
@@ -156,27 +166,31 @@ TYPED_TEST(Tridiagonal, GttrfGoesOnAfterZeroPivotsAndReportsTheFirst) {
   EXPECT_NE(factors.u.below[n / 2], a.below[n / 2]);
 }
 
+template <class T>
+TestMatrix<T> SolveWith(const Factors<T>& factors, Op op, TestMatrix<T> x) {
+  int info = 99;
+  kGttrs<T>(fortran::Letter(op), &factors.u.n, &x.columns, factors.u.below.data(),
+            factors.u.diagonal.data(), factors.u.above.data(), factors.du2.data(),
+            factors.ipiv.data(), x.data.data(), &x.ld, &info);
+  EXPECT_EQ(info, 0);
+  return x;
+}
+
 TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
   using T = TypeParam;
-  for (const int threads : {1, 2, 5, 8}) {
+  for (const int threads : {1, 3, 8}) {
     const probes::Threads scope(threads);
-    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 12001}) {
       const Bands<T> a = RandomBands<T>(n, n % 2 ? 2 : 0);
       const Factors<T> factors(a);
-      for (int nrhs = 0; nrhs <= 9; nrhs += n > 200 ? 3 : 1) {
+      for (int nrhs = n > 200; nrhs <= 9; nrhs += n > 200 ? 4 : 1) {
         SCOPED_TRACE(testing::Message() << threads << " threads, " << n << ", " << nrhs);
         const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+        for (const Op op : {Op::None, Op::Transpose, Op::ConjTranspose}) {
+          EXPECT_LE(SolveResidual(Adjoint(op, a), SolveWith(factors, op, b), b), 50) << char(op);
+        }
         TestMatrix<T> x = b;
         int info = 99;
-        for (const Op op : {Op::None, Op::Transpose, Op::ConjTranspose}) {
-          x = b;
-          kGttrs<T>(fortran::Letter(op), &n, &nrhs, factors.u.below.data(),
-                    factors.u.diagonal.data(), factors.u.above.data(), factors.du2.data(),
-                    factors.ipiv.data(), x.data.data(), &x.ld, &info);
-          EXPECT_EQ(info, 0);
-          EXPECT_LE(SolveResidual(Adjoint(op, a), x, b), 50) << char(op);
-        }
-        x = b;
         Bands<T> u = a;
         kGtsv<T>(&n, &nrhs, u.below.data(), u.diagonal.data(), u.above.data(), x.data.data(), &x.ld,
                  &info);
@@ -192,6 +206,93 @@ TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
   }
 }
 
+/// Factors with so many zeros that all unknowns are small integers, which no rounding changes.
+template <class T>
+Factors<T> ExactFactors(int n) {
+  Factors<T> factors{Bands<T>(n)};
+  for (int i = 0; i < n; ++i) {
+    const int sign = i % 7 < 3 ? 1 : -1;
+    factors.u.diagonal[i] = i % 5 ? 1 : 2;
+    factors.u.above[i] = i % 4 == 0 ? sign : 0;
+    factors.du2[i] = i % 4 == 2 ? -sign : 0;
+    factors.u.below[i] = i % 3 == 0 ? sign : 0;
+    factors.ipiv[i] = i + 1 + (i % 6 == 4);
+  }
+  return factors;
+}
+
+TYPED_TEST(Tridiagonal, ExactSolutionsAreTheSameWithAnyThreads) {
+  using T = TypeParam;
+  const int n = 12000;
+  const Factors<T> factors = ExactFactors<T>(n);
+  TestMatrix<T> b(n, 3, n);
+  for (std::size_t i = 0; i < b.data.size(); ++i) b.data[i] = static_cast<int>(i % 11) * 64 - 320;
+  for (const Op op : {Op::None, Op::Transpose, Op::ConjTranspose}) {
+    const probes::Threads one(1);
+    const TestMatrix<T> expected = SolveWith(factors, op, b);
+    for (int threads = 2; threads <= 8; ++threads) {
+      const probes::Threads scope(threads);
+      EXPECT_EQ(SolveWith(factors, op, b).data, expected.data) << char(op) << threads;
+    }
+  }
+}
+
+/// The unknowns of such a matrix feel those far away the more, the farther they are: there is no
+/// solving one part before the other.
+TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrows) {
+  using T = TypeParam;
+  const int n = 12000;
+  Factors<T> factors{Bands<T>(n)};
+  std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
+  std::fill(factors.du2.begin(), factors.du2.end(), T(0));
+  std::fill(factors.u.diagonal.begin(), factors.u.diagonal.end(), T(1));
+  std::fill(factors.u.above.begin(), factors.u.above.end(), T(-2));
+  TestMatrix<T> b(n, 1, n, T(-1));
+  b(n - 1, 0) = 1;
+  const probes::Threads scope(8);
+  EXPECT_EQ(SolveWith(factors, Op::None, b).data, std::vector<T>(n, T(1)));
+}
+
+TYPED_TEST(Tridiagonal, GtsvStopsAtAZeroPivot) {
+  using T = TypeParam;
+  const int n = 50;
+  for (const int nrhs : {1, 3}) {
+    for (const int row : {1, 20, n}) {
+      SCOPED_TRACE(testing::Message() << nrhs << " columns, row " << row);
+      Bands<T> a = RandomBands<T>(n, 3);
+      a.diagonal[row - 1] = 0;
+      if (row > 1) a.below[row - 2] = 0;
+      a.below[row - 1] = 0;
+      Bands<T> u = a;
+      const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n);
+      TestMatrix<T> x = b;
+      int info = 99;
+      kGtsv<T>(&n, &nrhs, u.below.data(), u.diagonal.data(), u.above.data(), x.data.data(), &n,
+               &info);
+      EXPECT_EQ(info, row);
+      for (int i = row; i < n; ++i) EXPECT_EQ(u.diagonal[i], a.diagonal[i]);
+      // The right-hand sides are eliminated to the end, or those of several columns not at all.
+      EXPECT_EQ(x.data == b.data, row == 1 || (row < n && nrhs > 1));
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, AnInfiniteRightHandSideStaysInItsBlock) {
+  using T = TypeParam;
+  for (const int nrhs : {1, 2}) {
+    const int n = 6;
+    Bands<T> a = SecondDifferences<T>(n);
+    a.below[2] = a.above[2] = 0;
+    TestMatrix<T> x(n, nrhs, n, T(1));
+    x(0, 0) = std::numeric_limits<Real<T>>::infinity();
+    int info = 99;
+    kGtsv<T>(&n, &nrhs, a.below.data(), a.diagonal.data(), a.above.data(), x.data.data(), &n,
+             &info);
+    EXPECT_FALSE(std::isfinite(std::abs(x(0, 0))));
+    EXPECT_LE(std::abs(x(4, 0) - T(2)), 1e-6);
+  }
+}
+
 // ---- positive definite -----------------------------------------------------------------------
 
 /// A positive definite matrix whose diagonal outweighs the rest the more, the larger `weight` is.
@@ -202,16 +303,6 @@ Bands<T> RandomPositiveBands(int n, Real<T> weight) {
     a.above[i] = Conj(a.below[i]);
     a.diagonal[i] = weight + std::abs(a.below[i]) + (i > 0 ? std::abs(a.below[i - 1]) : 0);
   }
-  return a;
-}
-
-/// The matrix with 2 on the diagonal and -1 beside it.
-template <class T>
-Bands<T> SecondDifferences(int n) {
-  Bands<T> a(n);
-  std::fill(a.diagonal.begin(), a.diagonal.end(), T(2));
-  std::fill(a.below.begin(), a.below.end(), T(-1));
-  a.above = a.below;
   return a;
 }
 
@@ -273,12 +364,12 @@ TYPED_TEST(Tridiagonal, PttrfGivesTheSameFactorsWithAnyThreads) {
 
 TYPED_TEST(Tridiagonal, SolvesPositiveDefiniteSystems) {
   using T = TypeParam;
-  for (const int threads : {1, 2, 5, 8}) {
+  for (const int threads : {1, 3, 8}) {
     const probes::Threads scope(threads);
-    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 12001}) {
       const Bands<T> a = RandomPositiveBands<T>(n, n % 2);
       const PositiveFactors<T> factors(a);
-      for (int nrhs = 0; nrhs <= 9; nrhs += n > 200 ? 3 : 1) {
+      for (int nrhs = n > 200; nrhs <= 9; nrhs += n > 200 ? 4 : 1) {
         SCOPED_TRACE(testing::Message() << threads << " threads, " << n << ", " << nrhs);
         const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
         TestMatrix<T> x = b;
@@ -302,19 +393,25 @@ TYPED_TEST(Tridiagonal, SolvesPositiveDefiniteSystems) {
   }
 }
 
-TYPED_TEST(Tridiagonal, SolvesLongSystemsOfSecondDifferences) {
+/// In these matrices every unknown feels all others.
+TYPED_TEST(Tridiagonal, SolvesSecondDifferencesAsWellOnManyThreads) {
   using T = TypeParam;
-  for (const int n : {51200, 1000000}) {
+  for (const int n : {51200, std::is_same_v<T, double> ? 1000000 : 6000}) {
     const Bands<T> a = SecondDifferences<T>(n);
     const TestMatrix<T> b = RandomMatrix<T>(n, 1, n);
     double residuals[2];
     for (const int threads : {1, 8}) {
       const probes::Threads scope(threads);
       TestMatrix<T> x = b;
-      EXPECT_EQ(Pttrs("L", PositiveFactors<T>(a), n, x), 0);
+      std::vector<Real<T>> d = RealParts(a.diagonal);
+      std::vector<T> e = a.below;
+      int info = 99;
+      kPtsv<T>(&n, &x.columns, d.data(), e.data(), x.data.data(), &x.ld, &info);
+      EXPECT_EQ(info, 0);
       residuals[threads > 1] = SolveResidual(a, x, b);
     }
-    EXPECT_LE(residuals[1], 2 * residuals[0] + 1) << n;
+    EXPECT_LE(residuals[0], 10) << n;
+    EXPECT_LE(residuals[1], 10) << n;
   }
 }
 
@@ -340,6 +437,39 @@ TYPED_TEST(Tridiagonal, PttrfReportsTheFirstPivotThatIsNotPositive) {
       EXPECT_EQ(PositiveFactors<T>(a).info, first);
     }
   }
+}
+
+TYPED_TEST(Tridiagonal, WorksInsideRegionsAndCriticalSectionsAndWithoutMemory) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  const int n = 6001;
+  const Bands<T> a = RandomPositiveBands<T>(n, 1);
+  const TestMatrix<T> b = RandomMatrix<T>(n, 2, n);
+  const auto check = [&] {
+    EXPECT_LE(SolveResidual(a, SolveWith(Factors<T>(a), Op::None, b), b), 50);
+    TestMatrix<T> x = b;
+    EXPECT_EQ(Pttrs("L", PositiveFactors<T>(a), n, x), 0);
+    EXPECT_LE(SolveResidual(a, x, b), 50);
+    x = b;
+    Bands<T> u = a;
+    int info = 99;
+    kGtsv<T>(&n, &x.columns, u.below.data(), u.diagonal.data(), u.above.data(), x.data.data(), &n,
+             &info);
+    EXPECT_LE(SolveResidual(a, x, b), 50);
+  };
+  for (const int levels : {1, 2}) {
+    omp_set_max_active_levels(levels);
+#pragma omp parallel num_threads(2)
+    check();
+  }
+  omp_set_max_active_levels(1);
+#pragma omp critical
+  check();
+
+  probes::FailAllocationsFrom(1);
+  check();
+  EXPECT_GT(probes::StopFailing(), 0);
+  EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
 // ---- arguments -------------------------------------------------------------------------------

@@ -28,14 +28,12 @@ R Quotient(R x, R y) {
 /// take the compiler's division, which copes with all and takes its time.
 template <class R>
 std::complex<R> Quotient(std::complex<R> x, std::complex<R> y) {
-  const auto isModerate = [](std::complex<R> z) {
-    const double size = Abs1(std::complex<double>(z));
-    return size >= 0x1p-500 && size <= 0x1p500;
-  };
-  if (!isModerate(x) || !isModerate(y)) return x / y;
-  const double a = x.real(), b = x.imag(), c = y.real(), d = y.imag();
-  const double norm = c * c + d * d;
-  return {static_cast<R>((a * c + b * d) / norm), static_cast<R>((b * c - a * d) / norm)};
+  constexpr R kMost = sizeof(R) == 4 ? 0x1p50 : 0x1p500;
+  const auto isModerate = [](R size) { return size >= 1 / kMost && size <= kMost; };
+  if (!isModerate(Abs1(x)) || !isModerate(Abs1(y))) return x / y;
+  const R a = x.real(), b = x.imag(), c = y.real(), d = y.imag();
+  const R norm = c * c + d * d;
+  return {(a * c + b * d) / norm, (b * c - a * d) / norm};
 }
 
 /// A number that others are divided by: they are multiplied by its reciprocal, unless that is no

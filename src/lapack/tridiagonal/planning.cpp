@@ -7,6 +7,8 @@
 namespace qlapack {
 namespace {
 
+bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= 5120; }
+
 RowPlan PlanRows(int n, int columns, int bytesPerRow) {
   constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
   const int threads = ThreadsFor(std::int64_t{n} * columns, {5120, 102400, 1048576, 5242880});
@@ -25,11 +27,11 @@ int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits) {
 }
 
 int ThreadsForColumns(int n, int columns) {
-  constexpr std::int64_t kTooFewToShare = 5120;
-  return std::int64_t{n} * columns < kTooFewToShare ? 1 : std::min(OrvGetMaxThreads(), columns);
+  return IsTooSmallToShare(n, columns) ? 1 : std::min(OrvGetMaxThreads(), columns);
 }
 
 ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement) {
+  if (IsTooSmallToShare(n, nrhs)) return {1, nrhs, {1, 1}};
   // Many columns left over are as well taken whole.
   const auto areFewFor = [](int columns, int threads) { return columns <= 0.67 * threads; };
   const int left = nrhs % std::max(OrvGetMaxThreads(), 1);

@@ -14,7 +14,7 @@ namespace qlapack {
 /// Calls solve(width, j) for blocks of 8, 4, 2 and 1 columns, with the width as a type: columns
 /// side by side hide how long each waits for its last unknown.
 template <int widest = 8, class Solve>
-void InBlocks(Range columns, Solve solve) {
+void InBlocks(const Range& columns, const Solve& solve) {
   std::int64_t j = columns.begin;
   for (; columns.end - j >= widest; j += widest) solve(std::integral_constant<int, widest>(), j);
   if constexpr (widest > 1) InBlocks<widest / 2>({j, columns.end}, solve);
@@ -31,10 +31,11 @@ enum class Before { Zero, Solved };  ///< what to take for the unknowns before t
 /// Solves some steps in neighbouring columns.
 template <int width, class Sweep, class T>
 void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64_t ldb) {
-  T x1[width] = {}, x2[width] = {};
-  for (int j = 0; before == Before::Solved && j < width; ++j) {
-    x1[j] = UnknownOf(sweep, steps.begin - 1, b + j * ldb);
-    x2[j] = UnknownOf(sweep, steps.begin - 2, b + j * ldb);
+  T x1[width], x2[width];
+  for (int j = 0; j < width; ++j) {
+    const bool isSolved = before == Before::Solved;
+    x1[j] = isSolved ? UnknownOf(sweep, steps.begin - 1, b + j * ldb) : T(0);
+    x2[j] = isSolved ? UnknownOf(sweep, steps.begin - 2, b + j * ldb) : T(0);
   }
   for (std::int64_t k = steps.begin; k < steps.end; ++k) {
     const auto step = sweep.At(k);
