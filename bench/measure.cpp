@@ -1,12 +1,15 @@
 #include "measure.h"
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 
 #include "experiment.h"
 
@@ -42,7 +45,16 @@ std::string OwnPath() {
   return std::string(path, std::max<ssize_t>(length, 0));
 }
 
+/// Linux shares the processors between sessions, whatever their processes' priorities are: one of
+/// its own, put first where that is allowed, keeps a busy machine out of the figures.
+void GetOutOfTheCrowd() {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // an interrupt no longer reaches this process
+  setsid();
+  std::ofstream("/proc/self/autogroup") << -20;
+}
+
 [[noreturn]] void BecomeMeasuringProcess(const Case& what, const Library& library) {
+  GetOutOfTheCrowd();
   const std::string program = OwnPath();
   const std::string size = std::to_string(what.size);
   setenv("LD_PRELOAD", library.path.c_str(), 1);
