@@ -3,15 +3,14 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 
 #include "frame/reference.h"
 #include "lapack/cholesky/potrf_threaded.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
+#include "support/expect.h"
 #include "support/matrices.h"
-#include "support/probes.h"
 
 namespace qlapack {
 namespace {
@@ -35,23 +34,6 @@ void HideAllBut(Triangle triangle, TestMatrix<T>& a) {
       if (!isUsed) a(i, j) = NaN<T>();
     }
   }
-}
-
-/// The largest difference in units of rounding; without end where one value is NaN and the other
-/// is not the same NaN.
-template <class T>
-double Difference(const std::vector<T>& x, const std::vector<T>& y) {
-  double largest = 0;
-  double difference = 0;
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    if (std::memcmp(&x[i], &y[i], sizeof(T)) == 0) continue;
-    if (std::isnan(std::abs(x[i] - y[i]))) return std::numeric_limits<double>::infinity();
-    difference = std::max<double>(difference, std::abs(x[i] - y[i]));
-  }
-  for (const T& value : x) {
-    if (std::abs(value) > largest) largest = std::abs(value);
-  }
-  return difference == 0 ? 0 : difference / largest / std::numeric_limits<Real<T>>::epsilon();
 }
 
 constexpr double kRounding = 50;
@@ -271,19 +253,6 @@ TYPED_TEST(Cholesky, TrtrsReportsTheFirstZeroOnTheDiagonal) {
 }
 
 // ---- arguments -------------------------------------------------------------------------------
-
-/// Calls with one bad argument each; the call gives INFO, and the report has to name the same.
-template <class T, class Call>
-void ExpectReport(const char* routine, int badArgument, bool isNull, Call call) {
-  SCOPED_TRACE(testing::Message() << routine << ", argument " << badArgument);
-  probes::TakeReports();
-  int info = 99;
-  call(&info);
-  EXPECT_EQ(info, -badArgument);
-  const std::string name = std::string(1, ElementTraits<T>::kLetter) + routine;
-  EXPECT_EQ(probes::TakeReports(),
-            (std::vector<probes::Report>{{name, badArgument + (isNull ? 100000 : 0)}}));
-}
 
 TYPED_TEST(Cholesky, ReportsBadValues) {
   using T = TypeParam;

@@ -1,14 +1,20 @@
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <sys/mman.h>
 
 #include <algorithm>
+#include <functional>
 #include <limits>
+#include <numeric>
+#include <random>
 
 #include "frame/reference.h"
+#include "lapack/lu/getrf_threaded.h"
+#include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
 #include "qlapack.h"
+#include "support/expect.h"
 #include "support/matrices.h"
-#include "support/probes.h"
 
 namespace qlapack {
 namespace {
@@ -23,6 +29,127 @@ template <class T>
 constexpr auto kGetrf = PerPrecision<T>(sgetrf_, dgetrf_, cgetrf_, zgetrf_);
 template <class T>
 constexpr auto kGesv = PerPrecision<T>(sgesv_, dgesv_, cgesv_, zgesv_);
+
+/// A matrix in which the partner of each row in partial pivoting is beyond doubt, so that rounding
+/// can't change it. The columns in `zeros`, counted from 1, are zero.
+template <class T>
+TestMatrix<T> MatrixWithClearPivots(int m, int n, std::vector<int> zeros = {}) {
+  TestMatrix<T> a = RandomMatrix<T>(m, n, m + 3);
+  std::vector<int> rows(m);
+  std::iota(rows.begin(), rows.end(), 0);
+  std::shuffle(rows.begin(), rows.end(), std::mt19937(m + n));
+  for (int j = 0; j < std::min(m, n); ++j) a(rows[j], j) = 2 * m;
+  for (const int j : zeros) std::fill_n(&a(0, j - 1), m, T(0));
+  return a;
+}
+
+template <class T>
+using Factor = std::function<int(const LuPanel<T>&)>;
+
+/// Compares factor(matrix) with the reference routine.
+template <class T>
+void CheckFactors(TestMatrix<T> a, const Factor<T>& factor) {
+  SCOPED_TRACE(testing::Message() << a.rows << " x " << a.columns);
+  TestMatrix<T> expected = a;
+  std::vector<int> ipiv(std::min(a.rows, a.columns) + 1, 123);
+  std::vector<int> expectedIpiv = ipiv;
+  int expectedInfo = 0;
+  fortran::getrf_netlib<T>(&a.rows, &a.columns, expected.data.data(), &a.ld, expectedIpiv.data(),
+                           &expectedInfo);
+  EXPECT_EQ(factor({a.rows, a.columns, a.data.data(), a.ld, ipiv.data()}), expectedInfo);
+  EXPECT_EQ(ipiv, expectedIpiv);
+  EXPECT_LE(Difference(a.data, expected.data), 50);
+}
+
+template <class T>
+int CallGetrf(const LuPanel<T>& matrix) {
+  const auto& [m, n, a, lda, ipiv] = matrix;
+  return lapack::Getrf(m, n, a, lda, ipiv);
+}
+
+TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
+  using T = TypeParam;
+  for (const int threads : {1, 2, 8}) {
+    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
+      const probes::Threads scope(threads, policy);
+      CheckFactors<T>(MatrixWithClearPivots<T>(1, 1), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(1000, 20), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(250, 250), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(240, 240, {1, 150, 240}), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(240, 240, {150, 151}), CallGetrf<T>);
+    }
+  }
+}
+
+TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
+  using T = TypeParam;
+  constexpr struct {
+    int regionThreads;
+    TeamPartition teams;
+    int blockSize;
+    bool packsPanels;
+  } kPlans[] = {{1, {1}, 16, true},       {4, {3}, 16, false},      {3, {3}, 37, true},
+                {4, {4, 2, 2}, 16, true}, {5, {5, 1, 2}, 8, false}, {8, {7, 2, 2}, 24, true}};
+  constexpr struct {
+    int m, n;
+  } kShapes[] = {{120, 120}, {121, 121}, {40, 130}, {30, 100}, {130, 50}, {100, 48}, {3, 40}};
+  for (const auto& [regionThreads, teams, blockSize, packsPanels] : kPlans) {
+    const GetrfPlan plan = {{8, ThreadPolicyTuned}, regionThreads, teams, blockSize, packsPanels};
+    SCOPED_TRACE(testing::Message() << teams.threads << " threads, blocks of " << blockSize);
+    for (const auto& [m, n] : kShapes) {
+      CheckFactors<T>(MatrixWithClearPivots<T>(m, n),
+                      [&](const LuPanel<T>& matrix) { return GetrfThreaded(matrix, plan); });
+    }
+    CheckFactors<T>(MatrixWithClearPivots<T>(100, 100, {47, 60}),
+                    [&](const LuPanel<T>& matrix) { return GetrfThreaded(matrix, plan); });
+  }
+}
+
+TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
+  using T = TypeParam;
+  const GetrfPlan plan = {{2, ThreadPolicyTuned}, 2, {2}, 30, true};
+  const std::vector<std::string> faults = {"memory allocation error for work arrays",
+                                           "dag initialization failed",
+                                           "memory allocation error for array of blocksizes",
+                                           "memory allocation error for array of barriers"};
+  for (std::size_t i = 0; i <= faults.size(); ++i) {
+    CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
+      probes::TakeMessages();
+      probes::FailAllocation(i + 1);
+      const int info = GetrfThreaded(matrix, plan);
+      EXPECT_GT(probes::StopFailing(), i);
+      std::vector<std::string> expected;  // without packed panels the work goes on
+      if (i < faults.size()) {
+        expected = {"GETRF_ORV_THREAD: " + faults[i] + ", getrf netlib will be used"};
+      }
+      EXPECT_EQ(probes::TakeMessages(), expected);
+      return info;
+    });
+  }
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TEST(Lu, GetrfCountsElementsBeyond32Bits) {
+  const int n = 300;
+  const int lda = 10'000'000;
+  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
+  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  float* const a = static_cast<float*>(memory);
+  const auto at = [&](std::int64_t i, std::int64_t j) -> float& { return a[i + j * lda]; };
+  for (int i = 0; i < n; ++i) at(i, n - 1 - i) = i + 1;
+
+  const probes::Threads scope(4);
+  std::vector<int> ipiv(n);
+  EXPECT_EQ(lapack::Getrf(n, n, a, lda, ipiv.data()), 0);
+  for (int i = 0; i < n; ++i) {
+    EXPECT_EQ(at(i, i), n - i);
+    EXPECT_EQ(ipiv[i], std::max(i + 1, n - i));
+  }
+  munmap(memory, bytes);
+}
 
 /// The largest element of op(A) X - B, in units of rounding of a sum of |op(A)| |X|.
 template <class T>
@@ -83,19 +210,6 @@ TYPED_TEST(Lu, GesvLeavesTheRightSideAloneWhenTheMatrixIsSingular) {
 }
 
 // ---- arguments -------------------------------------------------------------------------------
-
-/// Calls with one bad argument each; the call gives INFO, and the report has to name the same.
-template <class T, class Call>
-void ExpectReport(const char* routine, int badArgument, bool isNull, Call call) {
-  SCOPED_TRACE(testing::Message() << routine << ", argument " << badArgument);
-  probes::TakeReports();
-  int info = 99;
-  call(&info);
-  EXPECT_EQ(info, -badArgument);
-  const std::string name = std::string(1, ElementTraits<T>::kLetter) + routine;
-  EXPECT_EQ(probes::TakeReports(),
-            (std::vector<probes::Report>{{name, badArgument + (isNull ? 100000 : 0)}}));
-}
 
 TYPED_TEST(Lu, ReportsBadValues) {
   using T = TypeParam;

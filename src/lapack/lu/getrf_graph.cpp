@@ -1,0 +1,117 @@
+#include "lapack/lu/getrf_graph.h"
+
+#include <algorithm>
+
+namespace qlapack {
+
+LuTaskDag::LuTaskDag(int panels, int blockColumns)
+    : panels_(panels),
+      blockColumns_(blockColumns),
+      words_(AllocateZeroed<int>(std::int64_t{blockColumns} + panels)) {
+  if (IsAllocated()) step::Finish(Column(0), 0);
+}
+
+/// Claims the first step that is ready, from the left: so the next panel never waits long.
+std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
+  const int before = reached_.Load();
+  int reached = panels_ + 1;
+  for (int j = std::max(0, before - 1); j < blockColumns_; ++j) {
+    const int k = step::Value(Column(j));
+    if (k == StepsOf(j)) continue;
+    reached = std::min(reached, step::Reached(k));
+    if (k < 0) continue;
+    const bool isReady = k == j ? panels : updates && k <= before + kLookAhead && HasPanel(k);
+    if (isReady && step::Claim(Column(j), k)) return LuTask{k, j, kAlone};
+  }
+  if (reached > before) reached_.Exchange(before, reached);
+  return std::nullopt;
+}
+
+/// Updates read the L of a panel where it stands, or copy it: its rows stay until all have done so.
+Found<LuTask> LuTaskDag::ClaimInterchanges() {
+  const int reached = reached_.Load();
+  bool isOver = reached > panels_;
+  for (int j = 0; j < panels_ - 1; ++j) {
+    const int applied = step::Value(Left(j));
+    const int k = j + 1 + applied;
+    isOver = isOver && j + 1 + step::Reached(applied) == panels_;
+    if (applied < 0 || k == panels_ || reached < j + 2 || !HasPanel(k)) continue;
+    if (step::Claim(Left(j), applied)) return LuTask{k, j, kAlone};
+  }
+  return isOver ? Found<LuTask>::Over() : Found<LuTask>::Nothing();
+}
+
+void LuTaskDag::Finish(const LuTask& task) {
+  const auto& [k, j, team] = task;
+  if (k > j) {
+    step::Finish(Left(j), k - j - 1);
+  } else {
+    step::Finish(Column(j), k);
+  }
+}
+
+LuWorker::LuWorker(LuTaskDag& dag, const TeamPartition& partition, LuTeam* teams, int thread)
+    : dag_(dag),
+      partition_(partition),
+      teams_(teams),
+      thread_(thread),
+      takesPanels_(partition.panelTeam == 1) {
+  if (takesPanels_ || thread >= partition.panelTeam) return;
+  Join(teams[0], partition.panelTeam, thread);
+  takesPanels_ = true;
+  takesUpdates_ = false;
+}
+
+void LuWorker::JoinUpdateTeam() {
+  const auto& [threads, panelTeam, updateTeam] = partition_;
+  const int alone = (threads - panelTeam) % updateTeam;
+  const int member = thread_ - panelTeam - alone;
+  if (updateTeam == 1 || member < 0) return;
+  Join(teams_[1 + member / updateTeam], updateTeam, member % updateTeam);
+  takesPanels_ = false;
+}
+
+void LuWorker::Join(LuTeam& shared, int members, int rank) {
+  shared_ = &shared;
+  team_ = {&shared.barrier, members, rank};
+}
+
+std::optional<LuTask> LuWorker::Next() {
+  return WaitForTask<LuTask>([this] { return Look(); });
+}
+
+Found<LuTask> LuWorker::Look() {
+  if (shared_ == nullptr && dag_.OpenColumns() <= partition_.threads) JoinUpdateTeam();
+  if (const auto task = team_.IsLeader() ? Lead() : Follow()) return *task;
+  return dag_.ClaimInterchanges();
+}
+
+/// Claims a step for the whole team, which may be this thread alone.
+std::optional<LuTask> LuWorker::Lead() {
+  auto task = dag_.ClaimStep(takesPanels_, takesUpdates_);
+  if (task && shared_ != nullptr) {
+    // The others have read the last announcement: all have waited for each other since.
+    shared_->column.Store(task->j);
+    shared_->announced.Increment();
+    task->team = team_;
+  }
+  return task;
+}
+
+/// Takes part in the step that the leader has claimed last.
+std::optional<LuTask> LuWorker::Follow() {
+  if (shared_->announced.Load() == tasksOfTeam_) return std::nullopt;
+  ++tasksOfTeam_;
+  const int j = shared_->column.Load();
+  return LuTask{dag_.RunningStep(j), j, team_};
+}
+
+void LuWorker::Done(const LuTask& task) {
+  if (task.team.members > 1) {
+    if (shared_->done.Increment() < task.team.members) return;
+    shared_->done.Store(0);
+  }
+  dag_.Finish(task);
+}
+
+}  // namespace qlapack

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "frame/threads.h"
+#include "lapack/lu/getrf2_team.h"
+#include "lapack/lu/getrf_graph.h"
+
+namespace qlapack {
+
+struct GetrfPlan {
+  ThreadBudget budget;  ///< of the call
+  int regionThreads;    ///< at least those that work
+  TeamPartition teams;
+  int blockSize;     ///< up to 240, the depth up to which packed panels can be cut among a team
+  bool packsPanels;  ///< for the library's own matrix product; else updates are the BLAS's
+};
+
+/// Factors a matrix by block columns on several threads. It has to be wider than a block column.
+/// Returns INFO.
+template <class T>
+int GetrfThreaded(const LuPanel<T>& matrix, const GetrfPlan& plan);
+
+}  // namespace qlapack
