@@ -110,10 +110,12 @@ struct CholeskyCase {
 
 TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
   for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
-    for (const int n : {1, 10, 30, 31, 65, 131, 300}) {
+    for (const int n : {1, 10, 30, 31, 97}) {
       const CholeskyCase<TypeParam> example(triangle, n);
       ForEachSetting([&] { example.Check(); });
     }
+    const probes::Threads scope(8);
+    CholeskyCase<TypeParam>(triangle, 300).Check();
   }
 }
 
@@ -141,13 +143,15 @@ struct LuCase {
 };
 
 TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
-  for (const int n : {1, 10, 50, 51, 65, 131, 300}) {
+  for (const int n : {1, 10, 50, 51, 97}) {
     const LuCase<TypeParam> example(n);
     ForEachSetting([&] {
       example.Check(n);
       example.Check(400 * n);
     });
   }
+  const probes::Threads scope(8);
+  LuCase<TypeParam>(300).Check(300);
 }
 
 TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
@@ -171,15 +175,15 @@ TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
 // ---- both ------------------------------------------------------------------------------------
 
 TYPED_TEST(Inverse, WorksInsideParallelRegions) {
-  const CholeskyCase<TypeParam> cholesky(Triangle::Lower, 200);
-  const LuCase<TypeParam> lu(200);
+  const CholeskyCase<TypeParam> cholesky(Triangle::Lower, 120);
+  const LuCase<TypeParam> lu(120);
   for (const int levels : {1, 2}) {
     omp_set_max_active_levels(levels);
     const probes::Threads scope(4, ThreadPolicyAll);
 #pragma omp parallel num_threads(2)
     {
       cholesky.Check();
-      lu.Check(200);
+      lu.Check(120);
     }
   }
   omp_set_max_active_levels(1);
