@@ -80,7 +80,10 @@ void PackPanels(const GemmOperand<T, Which>& operand, Range lines, Range steps, 
     if (operand.form == OperandForm::StepsAdjacent) {
       TransposePanel<kPanel>(source, operand.ld, depth, dest);
     } else {
+      // The rows of a panel lie far apart, where no processor fetches them ahead by itself.
+      constexpr std::int64_t kAhead = 256 / sizeof(T);
       for (std::int64_t p = 0; p < depth; ++p) {
+        __builtin_prefetch(source + p * operand.ld + kAhead);
         std::copy_n(source + p * operand.ld, kPanel, dest + p * kPanel);
       }
     }
