@@ -180,7 +180,7 @@ TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
   using T = TypeParam;
   for (const int threads : {1, 3, 8}) {
     const probes::Threads scope(threads);
-    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 12001}) {
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
       const Bands<T> a = RandomBands<T>(n, n % 2 ? 2 : 0);
       const Factors<T> factors(a);
       for (int nrhs = n > 200; nrhs <= 9; nrhs += n > 200 ? 4 : 1) {
@@ -223,7 +223,7 @@ Factors<T> ExactFactors(int n) {
 
 TYPED_TEST(Tridiagonal, ExactSolutionsAreTheSameWithAnyThreads) {
   using T = TypeParam;
-  const int n = 12000;
+  const int n = 20000;
   const Factors<T> factors = ExactFactors<T>(n);
   TestMatrix<T> b(n, 3, n);
   for (std::size_t i = 0; i < b.data.size(); ++i) b.data[i] = static_cast<int>(i % 11) * 64 - 320;
@@ -241,7 +241,7 @@ TYPED_TEST(Tridiagonal, ExactSolutionsAreTheSameWithAnyThreads) {
 /// solving one part before the other.
 TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrows) {
   using T = TypeParam;
-  const int n = 12000;
+  const int n = 20000;
   Factors<T> factors{Bands<T>(n)};
   std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
   std::fill(factors.du2.begin(), factors.du2.end(), T(0));
@@ -366,7 +366,7 @@ TYPED_TEST(Tridiagonal, SolvesPositiveDefiniteSystems) {
   using T = TypeParam;
   for (const int threads : {1, 3, 8}) {
     const probes::Threads scope(threads);
-    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 12001}) {
+    for (const int n : {1, 2, 3, 4, 33, 200, 5121, 20001}) {
       const Bands<T> a = RandomPositiveBands<T>(n, n % 2);
       const PositiveFactors<T> factors(a);
       for (int nrhs = n > 200; nrhs <= 9; nrhs += n > 200 ? 4 : 1) {
@@ -442,7 +442,7 @@ TYPED_TEST(Tridiagonal, PttrfReportsTheFirstPivotThatIsNotPositive) {
 TYPED_TEST(Tridiagonal, WorksInsideRegionsAndCriticalSectionsAndWithoutMemory) {
   using T = TypeParam;
   const probes::Threads scope(4);
-  const int n = 6001;
+  const int n = 17001;
   const Bands<T> a = RandomPositiveBands<T>(n, 1);
   const TestMatrix<T> b = RandomMatrix<T>(n, 2, n);
   const auto check = [&] {

@@ -7,11 +7,15 @@
 namespace qlapack {
 namespace {
 
-bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= 5120; }
+/// So many unknowns take as long as it takes to start threads.
+constexpr std::int64_t kTooFewToShare = 16384;
+
+bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= kTooFewToShare; }
 
 RowPlan PlanRows(int n, int columns, int bytesPerRow) {
   constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
-  const int threads = ThreadsFor(std::int64_t{n} * columns, {5120, 102400, 1048576, 5242880});
+  const int threads =
+      ThreadsFor(std::int64_t{n} * columns, {kTooFewToShare, 102400, 1048576, 5242880});
   const std::int64_t bytes = std::int64_t{n} * bytesPerRow;
   const std::int64_t bytesOfRound = threads * kMostBytesOfChunk;
   return {threads, static_cast<int>((bytes + bytesOfRound - 1) / bytesOfRound)};

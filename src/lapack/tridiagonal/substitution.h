@@ -85,23 +85,26 @@ struct alignas(128) Chunk {
   std::int64_t felt;  ///< the first steps that feel the unknowns before
   Influence<T> atEnd;
 
-  /// An influence that grows on the way would magnify rounding errors, or overflow: such a chunk
-  /// has to wait for the unknowns before it.
+  /// Nothing is solved yet: the chunk has to wait for the unknowns before it.
   bool mustWait;
 };
 
+/// Finds out what a chunk feels of the unknowns before it, in so many steps at most. It has to wait
+/// for them when that takes longer, and when their influence grows: that would magnify rounding
+/// errors, or overflow.
 template <class T, class Sweep>
-Chunk<T> ExploreChunk(const Sweep& sweep, Range steps) {
+Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
   using R = Real<T>;
   constexpr R kNothing = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
   constexpr R kTooLarge = 100;
   Chunk<T> chunk = {steps, 0, {}, false};
   while (chunk.felt < steps.Count() && chunk.atEnd.Size() > kNothing && !chunk.mustWait) {
     chunk.atEnd.Pass(sweep.At(steps.begin + chunk.felt++));
-    chunk.mustWait = !(chunk.atEnd.Size() <= kTooLarge);  // also for NaN
+    chunk.mustWait = chunk.felt > most || !(chunk.atEnd.Size() <= kTooLarge);  // also for NaN
   }
   return chunk;
 }
+
 /// Completes the last two unknowns of a chunk in every column.
 template <class Sweep, class T>
 void CompleteEnd(const Sweep& sweep, const Chunk<T>& chunk, int columns, T* b, std::int64_t ldb) {
@@ -143,12 +146,14 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   const auto chunks = AllocateBuffer<Chunk<T>>(plan.threads);
   if (!chunks) return substitute({0, sweep.Steps()}, Before::Solved);
 
+  // A system that never forgets takes several times the work by chunks.
+  const std::int64_t most = plan.threads > 4 ? sweep.Steps() : 2000;
   OnTeam(plan.threads, [&](int member, int members) {
     for (int round = 0; round < plan.rounds; ++round) {
       for (int i = member; i < plan.threads; i += members) {
         const int number = round * plan.threads + i;
-        chunks[i] =
-            ExploreChunk<T>(sweep, Share(sweep.Steps(), plan.threads * plan.rounds, number));
+        const Range steps = Share(sweep.Steps(), plan.threads * plan.rounds, number);
+        chunks[i] = ExploreChunk<T>(sweep, steps, most);
         if (!chunks[i].mustWait) substitute(chunks[i].steps, Before::Zero);
       }
 #pragma omp barrier
