@@ -96,7 +96,7 @@ template <class T, class Sweep>
 Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
   using R = Real<T>;
   constexpr R kNothing = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
-  constexpr R kTooLarge = 100;
+  constexpr R kTooLarge = 1000;
   Chunk<T> chunk = {steps, 0, {}, false};
   while (chunk.felt < steps.Count() && chunk.atEnd.Size() > kNothing && !chunk.mustWait) {
     chunk.atEnd.Pass(sweep.At(steps.begin + chunk.felt++));
