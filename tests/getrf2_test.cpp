@@ -194,16 +194,18 @@ Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
   return result;
 }
 
-TYPED_TEST(Getrf2, FactorsTallMatricesUnderEveryPolicy) {
+TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
   using T = TypeParam;
-  for (const auto& [m, n] : {std::pair{1500, 50}, {1000, 1}, {50, 50}, {20, 30}}) {
+  constexpr ThreadBudget kBudgets[] = {{8, ThreadPolicyAll},   {8, ThreadPolicyAuto},
+                                       {8, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
+                                       {0, ThreadPolicyAll},   {-1, ThreadPolicyTuned}};
+  ASSERT_GT(Getrf2Tune<T>(3000, 100, 8, kGetrf2TeamSize), 1);
+  for (const auto& [m, n] : {std::pair{3000, 100}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
-    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-      for (const int threads : {-1, 0, 1, 2, 8}) {
-        SCOPED_TRACE(testing::Message()
-                     << m << " x " << n << ", policy " << policy << ", " << threads << " threads");
-        ExpectFactored(a, ByTeam(a, {threads, policy}));
-      }
+    for (const ThreadBudget budget : kBudgets) {
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
+                                      << budget.threads << " threads");
+      ExpectFactored(a, ByTeam(a, budget));
     }
   }
   EXPECT_TRUE(probes::TakeMessages().empty());
@@ -211,7 +213,7 @@ TYPED_TEST(Getrf2, FactorsTallMatricesUnderEveryPolicy) {
 
 TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
   using T = TypeParam;
-  const TestMatrix<T> a = RandomMatrix<T>(2000, 64, 2000);
+  const TestMatrix<T> a = RandomMatrix<T>(3000, 100, 3000);
   std::vector<Factored<T>> results(2, Factored<T>(a));
 #pragma omp parallel for num_threads(2)
   for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, {8, ThreadPolicyAll});

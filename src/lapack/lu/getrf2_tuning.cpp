@@ -15,13 +15,13 @@ constexpr std::array kRows = {400,  600,  700,   800,   1000,  2000,  3000,
 constexpr std::array kColumns = {8, 16, 24, 32, 48, 64, 96, 128, 160, 192, 224, 256};
 constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// The largest team that a panel keeps busy.
+/// The largest team that pays: members wait for each other in every column.
 constexpr int LargestTeam(std::int64_t bytes) {
   constexpr struct {
     int members;
     std::int64_t bytes;
   } kSteps[] = {{48, 200'000'000}, {32, 100'000'000}, {24, 75'000'000}, {16, 50'000'000},
-                {12, 4'000'000},   {8, 2'000'000},    {4, 500'000},     {2, 250'000}};
+                {12, 4'000'000},   {8, 2'000'000},    {4, 1'200'000}};
   for (const auto& step : kSteps) {
     if (bytes >= step.bytes) return step.members;
   }
@@ -54,7 +54,7 @@ constexpr LeafWidths LeafWidthsFor(int columns, int rows) {
   }
   LeafWidths widths = {};
   for (std::size_t t = 0; t < widths.size(); ++t) {
-    widths[t] = std::min(kThreads[t] < 4 ? 8 : 16, columns / 8 * 8);
+    widths[t] = std::min(kThreads[t] == 1 ? 8 : 16, columns);
   }
   return widths;
 }
