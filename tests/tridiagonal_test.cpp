@@ -206,6 +206,16 @@ TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
   }
 }
 
+TYPED_TEST(Tridiagonal, SolvesManyTinySystems) {
+  using T = TypeParam;
+  const probes::Threads scope(7);
+  for (const int n : {1, 2}) {
+    const Bands<T> a = RandomBands<T>(n, 2);
+    const TestMatrix<T> b = RandomMatrix<T>(n, 20000, n);
+    EXPECT_LE(SolveResidual(a, SolveWith(Factors<T>(a), Op::None, b), b), 50);
+  }
+}
+
 /// Factors with so many zeros that all unknowns are small integers, which no rounding changes.
 template <class T>
 Factors<T> ExactFactors(int n) {

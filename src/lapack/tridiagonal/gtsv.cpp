@@ -27,7 +27,7 @@ int EliminateWithColumns(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t
 /// Solves A X = B; dl takes the second superdiagonal of U. Returns INFO.
 template <class T>
 int Gtsv(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  const bool isRecorded = nrhs > 1;
+  const bool isRecorded = nrhs > 1;  // one column is as soon eliminated along with the matrix
   const Buffer<T> multipliers = isRecorded ? AllocateBuffer<T>(n) : nullptr;
   const Buffer<int> pivots = isRecorded ? AllocateBuffer<int>(n) : nullptr;
   const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};

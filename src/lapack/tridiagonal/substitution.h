@@ -26,7 +26,8 @@ T UnknownOf(const Sweep& sweep, std::int64_t k, const T* column) {
   return k < 0 ? T(0) : column[sweep.Row(k)];
 }
 
-enum class Before { Zero, Solved };  ///< what to take for the unknowns before the first step
+/// What the unknowns before some steps are taken for.
+enum class Before { Zero, Solved };
 
 /// Solves some steps in neighbouring columns.
 template <int width, class Sweep, class T>
@@ -146,8 +147,10 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   const auto chunks = AllocateBuffer<Chunk<T>>(plan.threads);
   if (!chunks) return substitute({0, sweep.Steps()}, Before::Solved);
 
-  // A system that never forgets takes several times the work by chunks.
-  const std::int64_t most = plan.threads > 4 ? sweep.Steps() : 2000;
+  // Where unknowns feel all others, chunks take four times the work.
+  constexpr int kThreadsToMakeUp = 4;
+  constexpr std::int64_t kLongMemory = 2000;
+  const std::int64_t most = plan.threads > kThreadsToMakeUp ? sweep.Steps() : kLongMemory;
   OnTeam(plan.threads, [&](int member, int members) {
     for (int round = 0; round < plan.rounds; ++round) {
       for (int i = member; i < plan.threads; i += members) {
