@@ -151,6 +151,31 @@ TEST(Lu, GetrfCountsElementsBeyond32Bits) {
   munmap(memory, bytes);
 }
 
+TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
+  using T = TypeParam;
+  const auto tune = [](int m, int n, int threads, int kind) {
+    return GetrfTune<T>(m, n, threads, kind);
+  };
+  for (int m = 1; m < 80000; m += m < 1100 ? 1 : 99) {
+    for (const int threads : {1, 2, 5, 8, 20, 21, 24, 25, 32, 48, 49, 64, 80, 96, 200}) {
+      SCOPED_TRACE(testing::Message() << m << " rows, " << threads << " threads");
+      const int used = tune(m, m, threads, kGetrfThreads);
+      const int blockSize = tune(m, m, threads, kGetrfBlockSize);
+      ASSERT_TRUE(used >= 1 && used <= threads);
+      ASSERT_TRUE(blockSize % 4 == 0 && blockSize >= 8 && blockSize <= 200);
+      if (m <= 200 || threads <= 20) continue;
+      ASSERT_GE(used, tune(m, m, threads, kGetrfPanelTeam) + tune(m, m, threads, kGetrfUpdateTeam));
+    }
+  }
+  EXPECT_EQ(tune(3000, 3000, 96, kGetrfPackedPanels), PerPrecision<T>(0, 0, 1, 1));
+  for (const int kind : {kGetrfPanelTeam, kGetrfUpdateTeam}) {
+    EXPECT_GT(tune(950, 950, 48, kind), 1);
+    EXPECT_EQ(tune(950, 951, 48, kind), 1);
+  }
+  EXPECT_EQ(tune(950, 951, 48, kGetrfPackedPanels), 0);
+  EXPECT_EQ(tune(950, 950, 48, 2), -1);
+}
+
 /// The largest element of op(A) X - B, in units of rounding of a sum of |op(A)| |X|.
 template <class T>
 double SolveResidual(Op op, const TestMatrix<T>& a, const TestMatrix<T>& x, TestMatrix<T> b) {

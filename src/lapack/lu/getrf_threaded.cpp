@@ -84,14 +84,10 @@ class BlockColumns {
     const int count = rows.Count();
     const int lda = matrix_.lda;
     T* const c = At(k + 1, j) + rows.begin;
-    if (packed_ != nullptr) {
-      GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, count, Width(j), nb_,
-                         packed_->At(k) + rows.begin * nb_, lda, At(k, j), lda, c, lda, T(-1),
-                         T(1));
-    } else {
-      blas::Gemm(Op::None, Op::None, count, Width(j), nb_, T(-1), At(k + 1, k) + rows.begin, lda,
-                 At(k, j), lda, T(1), c, lda);
-    }
+    const bool isPacked = packed_ != nullptr;
+    const T* const l = isPacked ? packed_->At(k) + rows.begin * nb_ : At(k + 1, k) + rows.begin;
+    GemmComputeWrapper(isPacked ? kPackedA : kPackedNone, kNoTrans, kNoTrans, count, Width(j), nb_,
+                       l, lda, At(k, j), lda, c, lda, T(-1), T(1));
   }
 
   const LuPanel<T> matrix_;

@@ -1,28 +1,223 @@
 #include "lapack/lu/getrf_tuning.h"
 
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
 #include "frame/element.h"
+#include "frame/tuning.h"
 
 namespace qlapack {
+namespace {
+
+// ---- block sizes and thread counts ------------------------------------------------------------
+
+constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
+
+/// Each setting serves the row counts up to its size, from the one before on.
+template <class T>
+constexpr std::array kSizes = PerPrecision<T>(
+    std::array{128,   256,   400,   500,   600,   700,   900,   1000, 2000,
+               2500,  3000,  4000,  5000,  6000,  7000,  8000,  9000, 10000,
+               15000, 20000, 25000, 30000, 35000, 40000, 60000, 70000},
+    std::array{128,  256,  400,  512,  600,  732,  800,   864,   900,   1000,  2000,
+               3000, 4000, 5000, 6000, 7000, 8000, 10000, 15000, 20000, 35000, 40000},
+    std::array{128,  256,  300,  400,  500,   600,   700,   800,   900,   1000,  2000,  3000, 4000,
+               5000, 6000, 7000, 9000, 10000, 15000, 20000, 25000, 30000, 35000, 40000, 50000},
+    std::array{128,  256,  400,  500,  600,  700,   800,   900,   1000,  2000,  3000, 4000,
+               5000, 6000, 7000, 8000, 9000, 10000, 15000, 20000, 25000, 30000, 35000});
+
+/// What measured best at one size, by thread count. (For 256 rows and more than 8 threads it is an
+/// estimate.)
+struct Measured {
+  int size;
+  std::array<int, kThreads.size()> blockSizes;
+  std::array<int, kThreads.size()> threads;
+};
+
+// clang-format off
+template <class T>
+constexpr std::array kMeasured = PerPrecision<T>(
+    std::array{
+        Measured{128,
+                 {128,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
+        Measured{256,
+                 {128,  64,  48,  32,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
+        Measured{1000,
+                 {128, 128,  64,  32,  32,  24,  32,  32,  32,  32,  32,  32},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  32,  32}},
+        Measured{5000,
+                 {128, 128, 128, 128, 128,  80,  80,  80,  64,  64,  48,  48},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
+        Measured{60000,
+                 {128, 152, 152, 152, 152, 152, 200, 200, 200, 200, 200, 200},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
+    std::array{
+        Measured{128,
+                 {128,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
+        Measured{256,
+                 {128,  64,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
+        Measured{1000,
+                 {128, 128,  64,  32,  24,  24,  16,  16,  32,  32,  32,  32},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
+        Measured{5000,
+                 {128, 128, 160, 128,  96,  80,  64,  64,  56,  56,  56,  56},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
+        Measured{40000,
+                 {128, 128, 160, 160, 128, 160, 152, 152, 152, 128, 128, 128},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
+    std::array{
+        Measured{128,
+                 {128,  32,  12,  12,  12,  12,  12,  12,  12,  12,  12,  12},
+                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
+        Measured{256,
+                 {128,  64,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
+        Measured{1000,
+                 {128, 128,  64,  32,  24,  16,  24,  24,  20,  20,  20,  20},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
+        Measured{5000,
+                 {128,  96,  96,  96,  96,  80,  80,  48,  48,  32,  32,  48},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
+        Measured{50000,
+                 {128,  96, 152, 152, 152, 152, 168, 128, 128, 128, 128, 128},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  32,  32,  32,  32}}},
+    std::array{
+        Measured{128,
+                 {128,  48,  24,   8,   8,   8,   8,   8,   8,   8,   8,   8},
+                 {  1,   2,   4,   8,  12,  14,   4,   4,   4,   4,   4,   4}},
+        Measured{256,
+                 {128,  32,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16},
+                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
+        Measured{1000,
+                 {128, 128,  64,  32,  24,  16,  20,  20,  20,  20,  20,  20},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
+        Measured{5000,
+                 {128,  96,  96,  96,  80,  80,  32,  32,  32,  32,  32,  32},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
+        Measured{35000,
+                 {128,  96,  96,  96,  80,  80, 168, 128,  96, 128, 120, 120},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}});
+// clang-format on
+
+struct Setting {
+  int blockSize;
+  int threads;
+};
+
+/// Between two measured sizes, settings change in proportion.
+template <class T>
+Setting SettingFor(int m, int threads) {
+  const int size = std::min(kSizes<T>[ThresholdIndex(kSizes<T>.data(), kSizes<T>.size(), m)],
+                            kMeasured<T>.back().size);
+  const std::size_t t = ThresholdIndex(kThreads.data(), kThreads.size(), threads);
+  const Measured* above = kMeasured<T>.data();
+  while (above->size < size) ++above;
+  const Measured* const below = above->size == size ? above : above - 1;
+  const auto between = [&](int low, int high) {
+    if (below == above) return low;
+    return low + static_cast<int>(std::int64_t{high - low} * (size - below->size) /
+                                  (above->size - below->size));
+  };
+  return {between(below->blockSizes[t], above->blockSizes[t]) / 4 * 4,
+          between(below->threads[t], above->threads[t])};
+}
+
+// ---- teams ------------------------------------------------------------------------------------
+
+constexpr std::array kTeamThreads = {20, 24, 48, 96};
+
+/// The team that suits matrices of up to `size` rows, by thread count.
+struct TeamRow {
+  int size;
+  std::array<int, kTeamThreads.size()> members;
+};
 
 template <class T>
-int GetrfTune(int m, int, int threads, int kind) {
+constexpr std::array kPanelTeams = PerPrecision<T>(
+    std::array{TeamRow{900, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 2, 4, 4}},
+               TeamRow{3000, {1, 4, 4, 4}}, TeamRow{10000, {1, 2, 4, 4}},
+               TeamRow{15000, {1, 1, 4, 4}}, TeamRow{40000, {1, 1, 2, 4}},
+               TeamRow{50000, {1, 1, 2, 2}}},
+    std::array{TeamRow{864, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{3000, {1, 2, 4, 8}},
+               TeamRow{5000, {1, 1, 4, 8}}, TeamRow{7000, {1, 1, 4, 4}},
+               TeamRow{12000, {1, 1, 2, 4}}, TeamRow{25000, {1, 1, 2, 2}},
+               TeamRow{30000, {1, 1, 1, 2}}},
+    std::array{TeamRow{800, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 2, 4, 8}},
+               TeamRow{3000, {1, 1, 4, 4}}, TeamRow{5000, {1, 2, 4, 4}},
+               TeamRow{9000, {1, 1, 4, 4}}, TeamRow{10000, {1, 1, 2, 4}},
+               TeamRow{20000, {1, 1, 2, 4}}, TeamRow{25000, {1, 1, 1, 4}},
+               TeamRow{30000, {1, 1, 1, 2}}, TeamRow{35000, {1, 1, 1, 2}}},
+    std::array{TeamRow{400, {1, 1, 1, 1}}, TeamRow{500, {1, 2, 2, 2}}, TeamRow{1000, {1, 2, 4, 4}},
+               TeamRow{2000, {1, 2, 4, 4}}, TeamRow{3000, {1, 1, 4, 4}},
+               TeamRow{10000, {1, 1, 2, 4}}, TeamRow{15000, {1, 1, 1, 4}},
+               TeamRow{20000, {1, 1, 1, 2}}});
+
+template <class T>
+constexpr std::array kUpdateTeams = PerPrecision<T>(
+    std::array{
+        TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{4000, {1, 4, 4, 4}},
+        TeamRow{6000, {1, 4, 2, 4}}, TeamRow{7000, {1, 4, 2, 2}}, TeamRow{8000, {1, 4, 2, 4}},
+        TeamRow{15000, {1, 4, 4, 4}}, TeamRow{25000, {1, 2, 4, 4}}, TeamRow{30000, {1, 2, 2, 4}},
+        TeamRow{35000, {1, 1, 2, 4}}, TeamRow{40000, {1, 2, 2, 4}}, TeamRow{45000, {1, 2, 2, 4}}},
+    std::array{TeamRow{200, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 4, 4, 8}},
+               TeamRow{3000, {1, 4, 2, 8}}, TeamRow{4000, {1, 4, 2, 4}},
+               TeamRow{9000, {1, 8, 4, 4}}, TeamRow{12000, {1, 2, 4, 4}},
+               TeamRow{15000, {1, 8, 2, 4}}, TeamRow{20000, {1, 2, 2, 4}},
+               TeamRow{25000, {1, 4, 2, 4}}, TeamRow{30000, {1, 1, 2, 4}}},
+    std::array{
+        TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{2000, {1, 4, 4, 4}},
+        TeamRow{3000, {1, 8, 4, 4}}, TeamRow{5000, {1, 4, 4, 4}}, TeamRow{6000, {1, 8, 4, 4}},
+        TeamRow{7000, {1, 8, 2, 4}}, TeamRow{8000, {1, 4, 2, 4}}, TeamRow{9000, {1, 8, 2, 4}},
+        TeamRow{10000, {1, 4, 4, 4}}, TeamRow{15000, {1, 8, 2, 4}}, TeamRow{20000, {1, 4, 2, 4}},
+        TeamRow{25000, {1, 4, 4, 4}}, TeamRow{30000, {1, 4, 2, 4}}, TeamRow{35000, {1, 2, 2, 2}},
+        TeamRow{40000, {1, 1, 1, 2}}},
+    std::array{TeamRow{100, {1, 1, 1, 1}}, TeamRow{3000, {1, 4, 4, 4}}, TeamRow{8000, {1, 2, 4, 4}},
+               TeamRow{15000, {1, 8, 2, 4}}, TeamRow{30000, {1, 2, 2, 4}}});
+
+/// Teams pay for square matrices only.
+template <class Rows>
+int TeamSize(const Rows& rows, int m, int n, int threads) {
+  if (m != n) return 1;
+  const auto row = std::find_if(rows.begin(), rows.end() - 1,
+                                [&](const TeamRow& candidate) { return m <= candidate.size; });
+  return row->members[ThresholdIndex(kTeamThreads.data(), kTeamThreads.size(), threads)];
+}
+
+// ---- packed panels ----------------------------------------------------------------------------
+
+/// Packing each panel once pays for square matrices above this size.
+template <class T>
+int LargestUnpacked(int threads) {
+  return threads <= 24 ? PerPrecision<T>(1999, 1999, 6999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
+}
+
+}  // namespace
+
+template <class T>
+int GetrfTune(int m, int n, int threads, int kind) {
   switch (kind) {
     case kGetrfThreads:
-      return threads;
+      return std::min(threads, SettingFor<T>(m, threads).threads);
     case kGetrfPanelTeam:
-      return 1;
+      return std::min(m, TeamSize(kPanelTeams<T>, m, n, threads));
     case kGetrfUpdateTeam:
-      return 1;
+      return std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads));
     case kGetrfBlockSize:
-      return m < 1000 ? 32 : m < 3000 ? 64 : 128;
+      return SettingFor<T>(m, threads).blockSize;
     case kGetrfPackedPanels:
-      return 1;
+      return m == n && m > LargestUnpacked<T>(threads);
     case kGetrfMinimalSize:
       return 200;
     default:
       return -1;
   }
 }
+
 #define QLAPACK_DEFINE(letter, T) template int GetrfTune<T>(int, int, int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
