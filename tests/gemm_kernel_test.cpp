@@ -121,7 +121,8 @@ TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands)
   constexpr int mr = GemmTraits<T>::kMr, nr = GemmTraits<T>::kNr;
   constexpr int rows = 3 * mr - 1, columns = 3 * nr - 1, gap = 3;
 
-  for (const int k : {1, 2, 3, 11, 12, 13}) {
+  for (const int k : {1, 2, 3, 11, 12, 13, int{GemmTraits<T>::kKc}}) {
+    const int step = k < 100 ? 1 : 5;  // from size to size: long sums take long
     const Problem<T> problem(rows, columns, k);
     const GuardedMemory memoryA(rows * k * sizeof(T)), memoryB(columns * k * sizeof(T)),
         memoryC((rows + gap) * columns * sizeof(T));
@@ -130,8 +131,8 @@ TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands)
       for (int j = 0; j < columns; ++j) {
         for (int i = 0; i < rows; ++i) expected[i + j * rows] = problem.Expected(conjugation, i, j);
       }
-      for (int m = 1; m <= rows; ++m) {
-        for (int n = 1; n <= columns; ++n) {
+      for (int m = rows; m > 0; m -= step) {
+        for (int n = columns; n > 0; n -= step) {
           const bool atEnd = (m + n + conjugation) % 4 != 0;
           const int ldc = m + gap;
           T* a = memoryA.Place<T>(m * k, atEnd);
@@ -151,6 +152,26 @@ TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands)
         }
       }
     }
+  }
+}
+
+// Sums in which a product has a part that survives only in the right order, and rounded only once.
+TEST(GemmKernelValue, TellsOrderAndFusion) {
+  const double y = 1 + std::ldexp(1, -27);
+  const double tiny = std::ldexp(1, -26);  // y y = 1 + tiny + tiny^2 / 4, and rounds to 1 + tiny
+  struct {
+    double a[2], b[2], alpha, c, expected;
+  } const cases[] = {
+      {{y, -1}, {y, 1}, 1, 0, tiny},                    // the first product is rounded,
+      {{-1, y}, {1, y}, 1, 0, tiny + tiny * tiny / 4},  // the second is not,
+      {{y, 0}, {1, 0}, y, -1, tiny + tiny * tiny / 4},  // nor is the one with alpha
+      {{-0.0, -0.0}, {1, 1}, 1, -0.0, -0.0},            // no product is added to +0
+  };
+  for (const auto& [a, b, alpha, c, expected] : cases) {
+    double result = c;
+    GemmKernelDispatch(0, 2, a, b, &result, 1, 1, 1, alpha);
+    EXPECT_EQ(result, expected);
+    EXPECT_EQ(std::signbit(result), std::signbit(expected));
   }
 }
 
