@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+#include "matcopy/crew.h"
+
+namespace qlapack {
+
+/// A column-major matrix to be copied.
+template <class T>
+struct CopySource {
+  std::int64_t rows;
+  std::int64_t cols;
+  const T* data;
+  std::ptrdiff_t ld;
+
+  /// Whether there are elements enough for several threads.
+  bool IsLarge() const { return rows * cols > 4096; }
+};
+
+/// B := rule(A), element by element. B may be A itself.
+template <class T, class Rule>
+void CopyColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb, const Crew& crew) {
+  crew.ShareColumns(a.IsLarge(), a.cols, [&](Range columns) {
+    for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+      const T* from = a.data + j * a.ld;
+      std::transform(from, from + a.rows, b + j * ldb, rule);
+    }
+  });
+}
+
+}  // namespace qlapack

@@ -1,0 +1,367 @@
+#include "matcopy/matcopy.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frame/arguments.h"
+#include "support/matrices.h"
+#include "support/probes.h"
+
+namespace qlapack {
+namespace {
+
+/// Who does the work: threads that the call starts, or a team whose members each make the call.
+struct Workers {
+  int count;
+  bool isTeam;
+};
+
+/// A call with column-major matrices.
+template <class T>
+struct Copy {
+  char trans;
+  int rows;
+  int cols;
+  T alpha;
+
+  bool IsTransposed() const { return trans == 'T' || trans == 'C'; }
+  int ResultRows() const { return IsTransposed() ? cols : rows; }
+  int ResultCols() const { return IsTransposed() ? rows : cols; }
+
+  void OutOfPlace(const TestMatrix<T>& a, TestMatrix<T>& b, Workers workers) const {
+    const probes::Threads threads(workers.count);
+    if (!workers.isTeam) {
+      return Omatcopy("C", &trans, &rows, &cols, &alpha, a.data.data(), &a.ld, b.data.data(),
+                      &b.ld);
+    }
+    for (int member = 0; member < workers.count; ++member) {
+      OmatcopyTeam("C", &trans, &rows, &cols, &alpha, a.data.data(), &a.ld, b.data.data(), &b.ld,
+                   &workers.count, &member);
+    }
+  }
+  void InPlace(std::vector<T>& ab, int lda, int ldb, Workers workers) const {
+    const probes::Threads threads(workers.count);
+    if (!workers.isTeam) {
+      return Imatcopy("C", &trans, &rows, &cols, &alpha, ab.data(), &lda, &ldb);
+    }
+    for (int member = 0; member < workers.count; ++member) {
+      ImatcopyTeam("C", &trans, &rows, &cols, &alpha, ab.data(), &lda, &ldb, &workers.count,
+                   &member);
+    }
+  }
+
+  /// What becomes of an element.
+  T operator()(T x) const {
+    if (trans == 'R' || trans == 'C') x = Conj(x);
+    if (alpha == T(0)) return 0;
+    if (alpha == T(1)) return x;
+    if constexpr (kIsComplex<T>) {
+      return {alpha.real() * x.real() - alpha.imag() * x.imag(),
+              alpha.real() * x.imag() + alpha.imag() * x.real()};
+    } else {
+      return alpha * x;
+    }
+  }
+};
+
+template <class T>
+std::ostream& operator<<(std::ostream& out, const Copy<T>& copy) {
+  return out << copy.trans << " " << copy.rows << " x " << copy.cols << " times " << copy.alpha;
+}
+
+/// The first element whose bits differ, or -1.
+template <class T>
+int FirstDifference(const std::vector<T>& x, const std::vector<T>& y) {
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    if (std::memcmp(&x[i], &y[i], sizeof(T)) != 0) return static_cast<int>(i);
+  }
+  return -1;
+}
+
+template <class T>
+void CheckOutOfPlace(const Copy<T>& copy, Workers workers) {
+  const TestMatrix<T> a = RandomMatrix<T>(copy.rows, copy.cols, copy.rows + 1);
+  TestMatrix<T> b(copy.ResultRows(), copy.ResultCols(), copy.ResultRows() + 2, T(7));
+  TestMatrix<T> expected = b;
+  for (int j = 0; j < copy.cols; ++j) {
+    for (int i = 0; i < copy.rows; ++i) {
+      (copy.IsTransposed() ? expected(j, i) : expected(i, j)) = copy(a(i, j));
+    }
+  }
+  copy.OutOfPlace(a, b, workers);
+  ASSERT_EQ(FirstDifference(b.data, expected.data), -1)
+      << copy << (workers.isTeam ? ", team of " : ", threads ") << workers.count;
+}
+
+/// A transposition also leaves the mirror image of what was beside the matrix.
+template <class T>
+void CheckInPlace(const Copy<T>& copy, Workers workers) {
+  const int longer = std::max(copy.rows, copy.cols);
+  const int shorter = std::min(copy.rows, copy.cols);
+  TestMatrix<T> a = RandomMatrix<T>(longer, longer, longer + 1);
+  TestMatrix<T> expected = a;
+  if (copy.IsTransposed() && copy.alpha != T(0)) {
+    for (int j = 0; j < longer; ++j) {
+      for (int i = 0; i < longer; ++i) {
+        if (std::min(i, j) < shorter) expected(i, j) = copy(a(j, i));
+      }
+    }
+  } else {
+    for (int j = 0; j < copy.ResultCols(); ++j) {
+      for (int i = 0; i < copy.ResultRows(); ++i) expected(i, j) = copy(a(i, j));
+    }
+  }
+  copy.InPlace(a.data, a.ld, a.ld, workers);
+  ASSERT_EQ(FirstDifference(a.data, expected.data), -1)
+      << copy << (workers.isTeam ? ", team of " : ", threads ") << workers.count;
+}
+
+template <class T>
+class MatcopyTest : public testing::Test {};
+using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(MatcopyTest, Precisions);
+
+template <class T>
+T Number(double real, double imag) {
+  if constexpr (kIsComplex<T>) {
+    return {static_cast<Real<T>>(real), static_cast<Real<T>>(imag)};
+  } else {
+    return static_cast<T>(real);
+  }
+}
+
+/// All modes and kinds of alpha in turn, with all teams of up to nine.
+template <class T>
+void CheckInTurn(int number, int rows, int cols) {
+  const T alphas[] = {1, Number<T>(-2.5, 1.25), 1, 0, 1};
+  const Copy<T> copy = {"NRTC"[number % 4], rows, cols, alphas[number % 5]};
+  const Workers workers = {number % 9 + 1, number % 7 % 2 == 0};
+  CheckOutOfPlace(copy, workers);
+  CheckInPlace(copy, workers);
+}
+
+TYPED_TEST(MatcopyTest, ServesEverySize) {
+  int number = 0;
+  for (int rows = 1; rows <= 100; ++rows) {
+    for (int cols = 1; cols <= 100; ++cols) {
+      CheckInTurn<TypeParam>(number++, rows, cols);
+      if (this->HasFatalFailure()) return;
+    }
+  }
+}
+
+TYPED_TEST(MatcopyTest, SharesSeveralTiles) {
+  constexpr std::pair<int, int> kShapes[] = {{128, 128}, {130, 130}, {163, 163}, {130, 129},
+                                             {70, 200},  {200, 133}, {133, 200}};
+  for (const auto& [rows, cols] : kShapes) {
+    for (int number = 0; number < 4 * 5 * 9; number += 11) {
+      CheckInTurn<TypeParam>(number, rows, cols);
+      if (this->HasFatalFailure()) return;
+    }
+  }
+}
+
+TYPED_TEST(MatcopyTest, SharesAFewLongRows) {
+  for (const bool isTeam : {false, true}) {
+    CheckOutOfPlace(Copy<TypeParam>{'C', 3, 1500, 1}, {4, isTeam});
+    CheckOutOfPlace(Copy<TypeParam>{'C', 1500, 3, 1}, {4, isTeam});
+    CheckOutOfPlace(Copy<TypeParam>{'N', 1500, 3, 1}, {4, isTeam});
+  }
+}
+
+TYPED_TEST(MatcopyTest, ChangesTheLeadingDimensionInPlace) {
+  using T = TypeParam;
+  for (const char trans : {'N', 'R', 'T', 'C'}) {
+    for (const int threads : {1, 4}) {
+      for (const T alpha : {T(1), Number<T>(2, -1)}) {
+        for (const auto& [lda, ldb] : {std::pair{90, 110}, {110, 90}}) {
+          const Copy<T> copy = {trans, 70, 83, alpha};
+          const TestMatrix<T> a = RandomMatrix<T>(copy.rows, 110, lda);
+          TestMatrix<T> expected = a;
+          expected.ld = ldb;
+          for (int j = 0; j < copy.cols; ++j) {
+            for (int i = 0; i < copy.rows; ++i) {
+              (copy.IsTransposed() ? expected(j, i) : expected(i, j)) = copy(a(i, j));
+            }
+          }
+          std::vector<T> ab = a.data;
+          copy.InPlace(ab, lda, ldb, {threads, false});
+          EXPECT_EQ(FirstDifference(ab, expected.data), -1) << copy << " from " << lda;
+        }
+      }
+    }
+  }
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(MatcopyTest, LeavesTheMatrixWhenItCannotChangeTheLeadingDimension) {
+  using T = TypeParam;
+  for (const char trans : {'N', 'C'}) {
+    const std::vector<T> original = RandomMatrix<T>(50, 50, 50).data;
+    std::vector<T> ab = original;
+    const Copy<T> copy = {trans, 40, 40, T(1)};
+    probes::FailAllocationsFrom(1);
+    copy.InPlace(ab, 40, 50, {4, false});
+    EXPECT_EQ(
+        probes::TakeMessages(),
+        (std::vector<std::string>{
+            "QLAPACK: Insufficient memory, unable to perform IMATCOPY with ldSrc != ldDst."}));
+    copy.InPlace(ab, 40, 50, {3, true});
+    EXPECT_EQ(ab, original);
+    EXPECT_EQ(probes::TakeMessages(),
+              std::vector<std::string>(3,
+                                       "IMATCOPY: TEAM interface cannot be provided for the case "
+                                       "<< lda != ldb >>. Try to use OMATCOPY_TEAM manually."));
+
+    const Copy<T> clearing = {trans, 40, 40, T(0)};  // needs no memory
+    clearing.InPlace(ab, 40, 50, {4, false});
+    EXPECT_EQ(probes::StopFailing(), 1);
+    EXPECT_EQ(std::count(ab.begin(), ab.end(), T(0)), 40 * 40);
+    EXPECT_TRUE(probes::TakeMessages().empty());
+  }
+}
+
+/// Equal bits, where any NaN is as good as another.
+bool IsSame(double x, double y) {
+  return std::isnan(x) ? std::isnan(y) : std::memcmp(&x, &y, sizeof x) == 0;
+}
+
+TEST(Matcopy, FollowsTheRulesOfComplexProducts) {
+  using Complex = std::complex<double>;
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
+  constexpr double kT = 1 + 0x1p-27;  // its square needs more bits than a double has
+  const struct {
+    char trans;
+    Complex alpha, x, expected;
+  } cases[] = {
+      {'N', {kT, kT}, {kT, kT}, {0, 2 * (kT * kT)}},
+      {'T', {kT, kT}, {kT, kT}, {0, 2 * (kT * kT)}},
+      {'N', {-0., 0}, {kNan, kInfinity}, {0, 0}},
+      {'T', {0, -0.}, {kNan, kInfinity}, {0, 0}},
+      {'T', {1, -0.}, {-0., kInfinity}, {-0., kInfinity}},
+      {'C', {1, 0}, {-0., 0}, {-0., -0.}},
+      {'N', {0, 1}, {3, 4}, {-4, 3}},
+      {'C', {0, 1}, {3, 4}, {4, 3}},
+      {'C', {1, 1}, {1, 1}, {2, 0}},
+      {'T', {2, 0}, {kInfinity, kInfinity}, {kInfinity, kInfinity}},
+      {'C', {2, 0}, {kInfinity, kInfinity}, {kInfinity, -kInfinity}},
+      {'R', {2, 0}, {kInfinity, 0}, {kInfinity, kNan}},
+      {'N', {0, kNan}, {1, 1}, {kNan, kNan}},
+      {'C', {1, kNan}, {1, 1}, {kNan, kNan}},
+  };
+  for (const auto& [trans, alpha, x, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << trans << " of " << x << " times " << alpha);
+    const Copy<Complex> copy = {trans, 5, 5, alpha};
+    const TestMatrix<Complex> a(5, 5, 5, x);
+    TestMatrix<Complex> b(5, 5, 5);
+    std::vector<Complex> ab = a.data;
+    copy.OutOfPlace(a, b, {1, false});
+    copy.InPlace(ab, 5, 5, {1, false});
+    for (const Complex result : {b.data.front(), b.data.back(), ab.front(), ab.back()}) {
+      EXPECT_TRUE(IsSame(result.real(), expected.real())) << result;
+      EXPECT_TRUE(IsSame(result.imag(), expected.imag())) << result;
+    }
+  }
+}
+
+TEST(Matcopy, MultipliesConjugatesInPlaceEvenByOne) {
+  std::vector<std::complex<float>> x = {{-0.f, 3}};
+  const Copy<std::complex<float>> copy = {'R', 1, 1, 1};
+  copy.InPlace(x, 1, 1, {1, false});
+  EXPECT_EQ(x[0], std::complex<float>(0, -3));
+  EXPECT_FALSE(std::signbit(x[0].real()));
+}
+
+TEST(Matcopy, ReportsTheFirstBadArgument) {
+  const struct {
+    const char* ordering;
+    const char* trans;
+    int rows, cols, lda, ldb, nteam, tid, code;
+  } cases[] = {
+      {"X", "X", -1, -1, 0, 0, 0, 0, 1}, {"C", "X", -1, -1, 0, 0, 0, 0, 2},
+      {"C", "N", -1, -1, 0, 0, 0, 0, 3}, {"C", "N", 5, -1, 0, 0, 0, 0, 4},
+      {"C", "N", 5, 3, 4, 4, 0, 0, 11},  {"C", "N", 5, 3, 4, 4, 2, 2, 12},
+      {"C", "N", 5, 3, 4, 4, 2, -1, 12}, {"C", "N", 5, 3, 4, 4, 2, 0, 7},
+      {"C", "R", 5, 3, 5, 4, 2, 0, 9},   {"C", "T", 5, 3, 5, 2, 2, 0, 9},
+      {"row", "n", 5, 3, 2, 5, 2, 0, 7}, {"r", "N", 5, 3, 3, 2, 2, 0, 9},
+      {"R", "C", 5, 3, 3, 4, 2, 0, 9},   {"X", "X", 0, -1, 0, 0, 0, 0, 0},
+      {"X", "X", -1, 0, 0, 0, 0, 0, 0},
+  };
+  const double alpha = 0;
+  double a = 5, b = 6;
+  for (const auto& [ordering, trans, rows, cols, lda, ldb, nteam, tid, code] : cases) {
+    SCOPED_TRACE(testing::Message()
+                 << ordering << " " << trans << " " << rows << " x " << cols << ", code " << code);
+    const auto expectReport = [code = code](const char* name) {
+      const std::vector<probes::Report> report = {{name, code}};
+      EXPECT_EQ(probes::TakeReports(), code == 0 ? std::vector<probes::Report>() : report);
+    };
+    OmatcopyTeam(ordering, trans, &rows, &cols, &alpha, &a, &lda, &b, &ldb, &nteam, &tid);
+    expectReport("DOMATCOPY_TEAM ");
+    ImatcopyTeam(ordering, trans, &rows, &cols, &alpha, &b, &lda, &ldb, &nteam, &tid);
+    expectReport("DIMATCOPY_TEAM ");
+    if (code > 10) continue;
+    Omatcopy(ordering, trans, &rows, &cols, &alpha, &a, &lda, &b, &ldb);
+    expectReport("DOMATCOPY ");
+    Imatcopy(ordering, trans, &rows, &cols, &alpha, &b, &lda, &ldb);
+    expectReport("DIMATCOPY ");
+  }
+  EXPECT_EQ(b, 6);
+}
+
+TYPED_TEST(MatcopyTest, ServesMatricesByRowsAndArgumentsByValue) {
+  using T = TypeParam;
+  const T alpha = Number<T>(3, 1);
+  const auto scalar = [&] {
+    if constexpr (kIsComplex<T>) {
+      return &alpha;
+    } else {
+      return alpha;
+    }
+  }();
+  constexpr int kRows = 5, kCols = 3, kLd = 6;
+  const TestMatrix<T> a = RandomMatrix<T>(kCols, kLd, kLd);  // by rows: element (i, j) is a(j, i)
+  const std::pair<int, char> modes[] = {{111, 'N'}, {112, 'T'}, {113, 'C'}, {114, 'R'}};
+  for (const auto& [code, trans] : modes) {
+    const Copy<T> copy = {trans, kRows, kCols, alpha};
+    TestMatrix<T> expected(kLd, kLd, kLd);
+    for (int i = 0; i < kRows; ++i) {
+      for (int j = 0; j < kCols; ++j) {
+        (copy.IsTransposed() ? expected(i, j) : expected(j, i)) = copy(a(j, i));
+      }
+    }
+    TestMatrix<T> b(kLd, kLd, kLd), byTeam = b;
+    OmatcopyByValue<T>(101, code, kRows, kCols, scalar, a.data.data(), kLd, b.data.data(), kLd);
+    OmatcopyTeamByValue<T>(101, code, kRows, kCols, scalar, a.data.data(), kLd, byTeam.data.data(),
+                           kLd, 1, 0);
+    EXPECT_EQ(b.data, expected.data) << trans;
+    EXPECT_EQ(byTeam.data, expected.data) << trans;
+
+    TestMatrix<T> inPlace = a, inPlaceByTeam = a;
+    ImatcopyByValue<T>(101, code, kRows, kCols, scalar, inPlace.data.data(), kLd, kLd);
+    ImatcopyTeamByValue<T>(101, code, kRows, kCols, scalar, inPlaceByTeam.data.data(), kLd, kLd, 1,
+                           0);
+    for (int i = 0; i < copy.ResultRows(); ++i) {
+      for (int j = 0; j < copy.ResultCols(); ++j) EXPECT_EQ(inPlace(j, i), expected(j, i)) << trans;
+    }
+    EXPECT_EQ(inPlaceByTeam.data, inPlace.data) << trans;
+  }
+  for (const auto [ordering, trans, position] :
+       {std::array{100, 110, 1}, {102, 110, 2}, {102, 115, 2}}) {
+    ImatcopyByValue<T>(ordering, trans, 1, 1, scalar, nullptr, 1, 1);
+    EXPECT_EQ(probes::TakeReports(),
+              (std::vector<probes::Report>{{RoutineName<T>("IMATCOPY "), position}}));
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
