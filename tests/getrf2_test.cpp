@@ -223,9 +223,12 @@ TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
 TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {
   using T = TypeParam;
   const TestMatrix<T> a = RandomMatrix<T>(2000, 64, 2000);
+  const probes::Threads scope(4);
+  Factored<T> result(a);
   probes::TakeMessages();
   probes::FailAllocation(1);
-  const Factored<T> result = ByTeam(a, {4, ThreadPolicyTuned});
+  Getrf2TeamEntry(&a.rows, &a.columns, result.factors.data.data(), &a.ld, result.ipiv.data(),
+                  &result.info);
   probes::StopFailing();
   ExpectSame(ByReference(a), result);
   EXPECT_EQ(probes::TakeMessages(),

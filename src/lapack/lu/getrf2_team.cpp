@@ -28,21 +28,21 @@ class Recursion {
 
     const int middle = first + (end - first + 1) / 2;
     const int infoOfLeft = Factor(first, middle);
-    team_.Wait();
+    team_.Wait();  // for the others' rows of L, and for the interchanges
     SolveForRowsOfU(first, middle, end);
-    team_.Wait();
+    team_.Wait();  // for the others' columns of U
     GemmSliceTeam(team_, Op::None, Op::None, panel_.rows - middle, end - middle, middle - first,
                   T(-1), At(middle, first), panel_.lda, At(first, middle), panel_.lda, T(1),
                   At(middle, middle), panel_.lda);
     const int infoOfRight = Factor(middle, end);
-    team_.Wait();
-    Interchange(middle, end, Share(middle - first, first));
+    team_.Wait();  // for the interchanges
+    Interchange(middle, end, MyColumns(first, middle));
     return infoOfLeft != 0 ? infoOfLeft : infoOfRight;
   }
 
   /// Rows first, ..., middle - 1 of U in the columns middle, ..., end - 1.
   void SolveForRowsOfU(int first, int middle, int end) const {
-    const Range mine = Share(end - middle, middle);
+    const Range mine = MyColumns(middle, end);
     Interchange(first, middle, mine);
     TileTrsm(Side::Left, Triangle::Lower, Op::None, Diagonal::Unit, middle - first, mine.Count(),
              At(first, first), panel_.lda, At(first, mine.begin), panel_.lda);
@@ -51,9 +51,9 @@ class Recursion {
  private:
   T* At(std::int64_t i, std::int64_t j) const { return panel_.a + i + j * panel_.lda; }
 
-  /// My part of `count` columns from `first` on.
-  Range Share(int count, int first) const {
-    const Range mine = qlapack::Share(count, team_.members, team_.rank);
+  /// The part of the columns first, ..., end - 1 that this member works on.
+  Range MyColumns(int first, int end) const {
+    const Range mine = Share(end - first, team_.members, team_.rank);
     return {first + mine.begin, first + mine.end};
   }
 
@@ -125,10 +125,16 @@ int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget budget) {
   return info;
 }
 
+template <class T>
+void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info) {
+  *info = Getrf2TeamThread(LuPanel<T>{*m, *n, a, *lda, ipiv}, AskThreadBudget());
+}
+
 #define QLAPACK_DEFINE(letter, T)                                                              \
   template int Getrf2Alone(const LuPanel<T>&);                                                 \
   template int Getrf2TeamRecursive(const LuPanel<T>&, int, const Team&, const PivotSlots<T>&); \
-  template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);
+  template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);                              \
+  template void Getrf2TeamEntry(const int*, const int*, T*, const int*, int*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -24,4 +24,8 @@ int Getrf2Alone(const LuPanel<T>& panel);
 template <class T>
 int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget budget);
 
+/// The same with the arguments of ?GETRF, unchecked, and all that a call may use.
+template <class T>
+void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info);
+
 }  // namespace qlapack
