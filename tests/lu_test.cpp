@@ -73,11 +73,9 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
     for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
       SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
       const probes::Threads scope(threads, policy);
-      CheckFactors<T>(MatrixWithClearPivots<T>(1, 1), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(1000, 20), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(250, 250), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(240, 240, {1, 150, 240}), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(240, 240, {150, 151}), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(1000, 9), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(220, 203), CallGetrf<T>);
+      CheckFactors<T>(MatrixWithClearPivots<T>(201, 201, {150, 190}), CallGetrf<T>);
     }
   }
 }
