@@ -1,6 +1,8 @@
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
@@ -8,20 +10,22 @@
 
 namespace {
 
-/// The usual size of a huge page. Larger blocks lie on huge pages where the system grants them:
-/// work memory is new with every call, and small pages would cost as much time as the work in them.
-constexpr std::size_t kHugePage = 2 << 20;
+/// Asks for huge pages under a large block. Where it is new to the process, small ones would cost
+/// as much time as the work in them.
+void PreferHugePages(void* block, std::size_t bytes) {
+  constexpr std::size_t kHugePage = 2 << 20;
+  if (bytes < kHugePage) return;
+  const std::size_t sincePage = reinterpret_cast<std::uintptr_t>(block) % getpagesize();
+  madvise(static_cast<char*>(block) - sincePage, bytes + sincePage, MADV_HUGEPAGE);
+}
 
 }  // namespace
 
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {
-  const bool isLarge = bytes >= kHugePage;
-  const std::size_t unit = std::max(alignment, isLarge ? kHugePage : sizeof(void*));
-  const std::size_t size =
-      isLarge ? (bytes + unit - 1) / unit * unit : std::max<std::size_t>(bytes, 1);
   void* block = nullptr;
-  if (size < bytes || posix_memalign(&block, unit, size) != 0) return nullptr;
-  if (isLarge) madvise(block, size, MADV_HUGEPAGE);
+  const std::size_t atLeastPointer = std::max(alignment, sizeof(void*));
+  if (posix_memalign(&block, atLeastPointer, std::max<std::size_t>(bytes, 1)) != 0) return nullptr;
+  PreferHugePages(block, bytes);
   return block;
 }
 
