@@ -24,6 +24,10 @@ struct Workers {
   bool isTeam;
 };
 
+std::ostream& operator<<(std::ostream& out, Workers workers) {
+  return out << (workers.isTeam ? "a team of " : "up to ") << workers.count;
+}
+
 /// A call with column-major matrices.
 template <class T>
 struct Copy {
@@ -77,51 +81,41 @@ std::ostream& operator<<(std::ostream& out, const Copy<T>& copy) {
   return out << copy.trans << " " << copy.rows << " x " << copy.cols << " times " << copy.alpha;
 }
 
-/// The first element whose bits differ, or -1.
 template <class T>
-int FirstDifference(const std::vector<T>& x, const std::vector<T>& y) {
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    if (std::memcmp(&x[i], &y[i], sizeof(T)) != 0) return static_cast<int>(i);
-  }
-  return -1;
+bool HasSameBits(const TestMatrix<T>& x, const TestMatrix<T>& y) {
+  return std::memcmp(x.data.data(), y.data.data(), x.data.size() * sizeof(T)) == 0;
 }
 
+/// Copies a part of `numbers`, which has more columns and longer ones.
 template <class T>
-void CheckOutOfPlace(const Copy<T>& copy, Workers workers) {
-  const TestMatrix<T> a = RandomMatrix<T>(copy.rows, copy.cols, copy.rows + 1);
+void CheckOutOfPlace(const Copy<T>& copy, const TestMatrix<T>& numbers, Workers workers) {
   TestMatrix<T> b(copy.ResultRows(), copy.ResultCols(), copy.ResultRows() + 2, T(7));
   TestMatrix<T> expected = b;
   for (int j = 0; j < copy.cols; ++j) {
     for (int i = 0; i < copy.rows; ++i) {
-      (copy.IsTransposed() ? expected(j, i) : expected(i, j)) = copy(a(i, j));
+      (copy.IsTransposed() ? expected(j, i) : expected(i, j)) = copy(numbers(i, j));
     }
   }
-  copy.OutOfPlace(a, b, workers);
-  ASSERT_EQ(FirstDifference(b.data, expected.data), -1)
-      << copy << (workers.isTeam ? ", team of " : ", threads ") << workers.count;
+  copy.OutOfPlace(numbers, b, workers);
+  ASSERT_TRUE(HasSameBits(b, expected)) << copy << " by " << workers;
 }
 
 /// A transposition also leaves the mirror image of what was beside the matrix.
 template <class T>
-void CheckInPlace(const Copy<T>& copy, Workers workers) {
+void CheckInPlace(const Copy<T>& copy, const TestMatrix<T>& numbers, Workers workers) {
+  const bool isSwap = copy.IsTransposed() && copy.alpha != T(0);
   const int longer = std::max(copy.rows, copy.cols);
   const int shorter = std::min(copy.rows, copy.cols);
-  TestMatrix<T> a = RandomMatrix<T>(longer, longer, longer + 1);
-  TestMatrix<T> expected = a;
-  if (copy.IsTransposed() && copy.alpha != T(0)) {
-    for (int j = 0; j < longer; ++j) {
-      for (int i = 0; i < longer; ++i) {
-        if (std::min(i, j) < shorter) expected(i, j) = copy(a(j, i));
-      }
-    }
-  } else {
-    for (int j = 0; j < copy.ResultCols(); ++j) {
-      for (int i = 0; i < copy.ResultRows(); ++i) expected(i, j) = copy(a(i, j));
+  TestMatrix<T> expected = numbers;
+  for (int j = 0; j < (isSwap ? longer : copy.ResultCols()); ++j) {
+    for (int i = 0; i < (isSwap ? longer : copy.ResultRows()); ++i) {
+      if (!isSwap) expected(i, j) = copy(numbers(i, j));
+      if (isSwap && std::min(i, j) < shorter) expected(i, j) = copy(numbers(j, i));
     }
   }
-  copy.InPlace(a.data, a.ld, a.ld, workers);
-  ASSERT_EQ(FirstDifference(a.data, expected.data), -1)
-      << copy << (workers.isTeam ? ", team of " : ", threads ") << workers.count;
+  TestMatrix<T> ab = numbers;
+  copy.InPlace(ab.data, ab.ld, ab.ld, workers);
+  ASSERT_TRUE(HasSameBits(ab, expected)) << copy << " in place by " << workers;
 }
 
 template <class T>
@@ -138,42 +132,49 @@ T Number(double real, double imag) {
   }
 }
 
-/// All modes and kinds of alpha in turn, with all teams of up to nine.
+/// All modes and kinds of alpha in turn. Fewer calls start threads, which takes long.
 template <class T>
-void CheckInTurn(int number, int rows, int cols) {
+void CheckInTurn(int number, int rows, int cols, int threads, const TestMatrix<T>& numbers) {
   const T alphas[] = {1, Number<T>(-2.5, 1.25), 1, 0, 1};
   const Copy<T> copy = {"NRTC"[number % 4], rows, cols, alphas[number % 5]};
-  const Workers workers = {number % 9 + 1, number % 7 % 2 == 0};
-  CheckOutOfPlace(copy, workers);
-  CheckInPlace(copy, workers);
+  const Workers workers = {threads, number % 7 != 0};
+  CheckOutOfPlace(copy, numbers, workers);
+  CheckInPlace(copy, numbers, workers);
 }
 
 TYPED_TEST(MatcopyTest, ServesEverySize) {
+  const TestMatrix<TypeParam> numbers = RandomMatrix<TypeParam>(101, 101, 101);
   int number = 0;
   for (int rows = 1; rows <= 100; ++rows) {
     for (int cols = 1; cols <= 100; ++cols) {
-      CheckInTurn<TypeParam>(number++, rows, cols);
+      CheckInTurn(number++, rows, cols, rows % 9 + 1, numbers);
       if (this->HasFatalFailure()) return;
     }
   }
 }
 
 TYPED_TEST(MatcopyTest, SharesSeveralTiles) {
+  const TestMatrix<TypeParam> numbers = RandomMatrix<TypeParam>(201, 201, 201);
   constexpr std::pair<int, int> kShapes[] = {{128, 128}, {130, 130}, {163, 163}, {130, 129},
                                              {70, 200},  {200, 133}, {133, 200}};
-  for (const auto& [rows, cols] : kShapes) {
-    for (int number = 0; number < 4 * 5 * 9; number += 11) {
-      CheckInTurn<TypeParam>(number, rows, cols);
-      if (this->HasFatalFailure()) return;
+  for (const int threads : {1, 2, 5, 9}) {
+    for (const auto& [rows, cols] : kShapes) {
+      for (int number = 0; number < 4 * 5 * 7; number += 23) {
+        CheckInTurn(number, rows, cols, threads, numbers);
+        if (this->HasFatalFailure()) return;
+      }
     }
   }
 }
 
-TYPED_TEST(MatcopyTest, SharesAFewLongRows) {
+TYPED_TEST(MatcopyTest, SharesFewColumns) {
+  const TestMatrix<TypeParam> wide = RandomMatrix<TypeParam>(3, 1500, 4);
+  const TestMatrix<TypeParam> tall = RandomMatrix<TypeParam>(1500, 3, 1501);
   for (const bool isTeam : {false, true}) {
-    CheckOutOfPlace(Copy<TypeParam>{'C', 3, 1500, 1}, {4, isTeam});
-    CheckOutOfPlace(Copy<TypeParam>{'C', 1500, 3, 1}, {4, isTeam});
-    CheckOutOfPlace(Copy<TypeParam>{'N', 1500, 3, 1}, {4, isTeam});
+    for (const char trans : {'N', 'C'}) {
+      CheckOutOfPlace(Copy<TypeParam>{trans, 3, 1500, 1}, wide, {4, isTeam});
+      CheckOutOfPlace(Copy<TypeParam>{trans, 1500, 3, 1}, tall, {4, isTeam});
+    }
   }
 }
 
@@ -192,9 +193,9 @@ TYPED_TEST(MatcopyTest, ChangesTheLeadingDimensionInPlace) {
               (copy.IsTransposed() ? expected(j, i) : expected(i, j)) = copy(a(i, j));
             }
           }
-          std::vector<T> ab = a.data;
-          copy.InPlace(ab, lda, ldb, {threads, false});
-          EXPECT_EQ(FirstDifference(ab, expected.data), -1) << copy << " from " << lda;
+          TestMatrix<T> ab = a;
+          copy.InPlace(ab.data, lda, ldb, {threads, false});
+          EXPECT_TRUE(HasSameBits(ab, expected)) << copy << " from " << lda;
         }
       }
     }

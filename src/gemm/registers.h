@@ -8,13 +8,6 @@
 
 namespace qlapack {
 
-/// Calls f(0), ..., f(Count - 1) with the number as a constant of the compiler.
-template <int Count, class F>
-[[gnu::always_inline]] inline void Unroll(F f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
-  (std::make_integer_sequence<int, Count>());
-}
-
 template <class E>
 inline constexpr int kLanes = (std::is_same_v<E, Half> ? 16 : kVectorBytes) / sizeof(E);
 

@@ -17,40 +17,44 @@ class Block {
   static constexpr int kOrder = 4;
 
   Block(const T* a, std::ptrdiff_t ld) {
-    for (int j = 0; j < kOrder; ++j) std::memcpy(columns_[j], a + j * ld, sizeof columns_[j]);
+    ForEachRegister([&](auto j, auto part) {
+      std::memcpy(&columns_[j][part], a + j * ld + part * kEach, sizeof(Register));
+    });
   }
   void Store(T* b, std::ptrdiff_t ld) const {
-    for (int j = 0; j < kOrder; ++j) {
-      std::memcpy(static_cast<void*>(b + j * ld), columns_[j], sizeof columns_[j]);
-    }
+    ForEachRegister([&](auto j, auto part) {
+      std::memcpy(static_cast<void*>(b + j * ld + part * kEach), &columns_[j][part],
+                  sizeof(Register));
+    });
+  }
+
+  /// Asks for what lies two cache lines further down the same columns: a tile has more columns than
+  /// a processor follows by itself.
+  static void FetchAhead(const T* a, std::ptrdiff_t ld) {
+    for (int j = 0; j < kOrder; ++j) __builtin_prefetch(a + j * ld + 128 / sizeof(T));
   }
 
   Block Transposed() const {
     Block result;
     const auto& from = columns_;
-    auto& to = result.columns_;
-    if constexpr (kEach == 1) {
-      for (int j = 0; j < kOrder; ++j) {
-        for (int i = 0; i < kOrder; ++i) to[j][i] = from[i][j];
+    ForEachRegister([&](auto j, auto part) {
+      Register& to = result.columns_[j][part];
+      if constexpr (kEach == 1) {
+        to = from[part][j];
+      } else if constexpr (kEach == 2) {
+        constexpr int kLane = j % 2;
+        to = __builtin_shufflevector(from[2 * part][j / 2], from[2 * part + 1][j / 2], kLane,
+                                     2 + kLane);
+      } else {
+        constexpr int kPair = j / 2 * 2, kHalf = j % 2 * 2;
+        const auto interleaved = [&](int column) {
+          return __builtin_shufflevector(from[column][0], from[column + 1][0], kPair, 4 + kPair,
+                                         kPair + 1, 5 + kPair);
+        };
+        to = __builtin_shufflevector(interleaved(0), interleaved(2), kHalf, kHalf + 1, 4 + kHalf,
+                                     5 + kHalf);
       }
-    } else if constexpr (kEach == 2) {
-      for (int i = 0; i < 2; ++i) {
-        for (int j = 0; j < 2; ++j) {
-          to[2 * i][j] = __builtin_shufflevector(from[2 * j][i], from[2 * j + 1][i], 0, 2);
-          to[2 * i + 1][j] = __builtin_shufflevector(from[2 * j][i], from[2 * j + 1][i], 1, 3);
-        }
-      }
-    } else {
-      Register pairs[2][2];  // of rows, of columns
-      for (int j = 0; j < 2; ++j) {
-        pairs[0][j] = __builtin_shufflevector(from[2 * j][0], from[2 * j + 1][0], 0, 4, 1, 5);
-        pairs[1][j] = __builtin_shufflevector(from[2 * j][0], from[2 * j + 1][0], 2, 6, 3, 7);
-      }
-      for (int i = 0; i < 2; ++i) {
-        to[2 * i][0] = __builtin_shufflevector(pairs[i][0], pairs[i][1], 0, 1, 4, 5);
-        to[2 * i + 1][0] = __builtin_shufflevector(pairs[i][0], pairs[i][1], 2, 3, 6, 7);
-      }
-    }
+    });
     return result;
   }
 
@@ -58,10 +62,9 @@ class Block {
     static_assert(kIsComplex<T>);
     constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
     constexpr Register kImaginary = {kEach == 1 ? 0 : kSign, kSign};
-    Block result = *this;
-    for (auto& column : result.columns_) {
-      for (Register& part : column) part ^= kImaginary;
-    }
+    Block result;
+    ForEachRegister(
+        [&](auto j, auto part) { result.columns_[j][part] = columns_[j][part] ^ kImaginary; });
     return result;
   }
 
@@ -71,6 +74,13 @@ class Block {
   static constexpr int kEach = sizeof(Register) / sizeof(T);  ///< elements in a register
 
   Block() = default;
+
+  /// Calls work(column, number in the column) with constants of the compiler, which keeps the
+  /// elements out of memory.
+  template <class Work>
+  [[gnu::always_inline]] static void ForEachRegister(Work work) {
+    Unroll<kOrder>([&](auto j) { Unroll<kOrder / kEach>([&](auto part) { work(j, part); }); });
+  }
 
   Register columns_[kOrder][kOrder / kEach];
 };

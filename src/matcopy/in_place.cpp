@@ -24,81 +24,86 @@ void SwapElements(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld)
   }
 }
 
-/// The same, where the rows and the columns each begin at a multiple of the blocks' order.
+/// Swaps two blocks, each transposed. They may be the same one.
+template <class T, class Rule>
+void SwapBlocks(T* x, T* y, Rule rule, std::ptrdiff_t ld) {
+  Block<T>::FetchAhead(x, ld);
+  Block<T>::FetchAhead(y, ld);
+  const Block<T> oldX(x, ld);
+  const Block<T> oldY(y, ld);
+  rule(oldX.Transposed()).Store(y, ld);
+  rule(oldY.Transposed()).Store(x, ld);
+}
+
+/// Swaps elements as SwapElements does, where the rows and the columns each begin at a multiple of
+/// the blocks' order.
 template <class T, class Rule>
 void SwapTile(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld) {
   constexpr int kOrder = Block<T>::kOrder;
-  for (std::int64_t j = columns.begin; j < columns.end; j += kOrder) {
-    const std::int64_t columnsEnd = std::min(j + kOrder, columns.end);
-    std::int64_t i = std::max(rows.begin, j);
+  for (std::int64_t i = rows.begin; i < rows.end; i += kOrder) {
+    const std::int64_t rowsEnd = std::min(i + kOrder, rows.end);
+    const std::int64_t columnsEnd = std::min(rowsEnd, columns.end);
+    std::int64_t j = columns.begin;
     if constexpr (kTakesBlocks<T, Rule>) {
-      for (; columnsEnd - j == kOrder && rows.end - i >= kOrder; i += kOrder) {
-        const Block<T> lower(a + i + j * ld, ld);
-        const Block<T> upper(a + j + i * ld, ld);  // the same one on the diagonal
-        rule(lower.Transposed()).Store(a + j + i * ld, ld);
-        rule(upper.Transposed()).Store(a + i + j * ld, ld);
+      for (; rowsEnd - i == kOrder && columnsEnd - j >= kOrder; j += kOrder) {
+        SwapBlocks(a + i + j * ld, a + j + i * ld, rule, ld);
       }
     }
-    SwapElements({i, rows.end}, {j, columnsEnd}, rule, a, ld);
+    SwapElements({i, rowsEnd}, {j, columnsEnd}, rule, a, ld);
   }
 }
 
-/// The pairs of tiles that an in-place transposition swaps. The matrix and its transpose together
-/// have `longer` rows and columns, and all elements to swap lie in the first `shorter` rows or
-/// columns. Pair (row, column) holds the lower tile's position; its mirror image is the other tile.
-/// The pairs of the leading square come first, row by row, then those of the strip below it.
-class TilePairs {
- public:
-  TilePairs(Tiling longer, Tiling shorter)
-      : inSquare_(shorter.Count() * (shorter.Count() + 1) / 2),
-        shorter_(shorter.Count()),
-        count_(inSquare_ + (longer.Count() - shorter_) * shorter_) {}
+/// The tiles to swap with their mirror images: those that don't lie above the diagonal, counted row
+/// by row.
+struct LowerTiles {
+  Tiling rows;
+  Tiling columns;  ///< no more than there are rows
 
-  struct Pair {
-    std::int64_t row;
-    std::int64_t column;
-  };
-
-  std::int64_t Count() const { return count_; }
-  Pair operator[](std::int64_t number) const {
-    if (number >= inSquare_) {
-      return {shorter_ + (number - inSquare_) / shorter_, (number - inSquare_) % shorter_};
-    }
-    Pair pair = {0, number};
-    while (pair.column > pair.row) pair.column -= ++pair.row;
-    return pair;
+  std::int64_t Count() const {
+    const std::int64_t across = columns.Count();
+    return across * (across + 1) / 2 + (rows.Count() - across) * across;
   }
 
- private:
-  std::int64_t inSquare_;
-  std::int64_t shorter_;
-  std::int64_t count_;
+  /// Calls work(rows, columns) for each tile with one of these numbers.
+  template <class Work>
+  void ForEach(Range numbers, Work work) const {
+    std::int64_t first = 0;  // in the row
+    for (std::int64_t row = 0; first < numbers.end; ++row) {
+      const std::int64_t inRow = std::min(row + 1, columns.Count());
+      const std::int64_t end = std::min(numbers.end - first, inRow);
+      for (auto column = std::max<std::int64_t>(numbers.begin - first, 0); column < end; ++column) {
+        work(rows[row], columns[column]);
+      }
+      first += inRow;
+    }
+  }
 };
 
 template <class T>
 constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 40);
 
-/// Whether several threads shall transpose a matrix without scaling it.
-template <class T>
-bool IsForTeam(std::int64_t longer, std::int64_t shorter, const Crew& crew) {
-  if (longer == shorter) return longer >= 2 * kTileEdge<T>;
-  return shorter >= Block<T>::kOrder && (crew.IsRunning() || longer * shorter >= 4096);
+/// Whether several threads swap the tiles. A rectangle is worth starting threads from 4096 elements
+/// on, and always worth a team that runs already.
+bool IsForTeam(const LowerTiles& tiles, const Crew& crew) {
+  const std::int64_t longer = tiles.rows.extent;
+  const std::int64_t shorter = tiles.columns.extent;
+  if (longer == shorter) return longer >= 2 * tiles.rows.edge;
+  return shorter >= 4 && (crew.IsRunning() || longer * shorter >= 4096);
 }
 
+/// Swaps each element with its mirror image, within the square that holds the matrix and its
+/// transpose: so what lay beside the matrix is transposed too. One thread does it when it scales.
 template <class T>
 void TransposeInPlace(CopyMode mode, std::int64_t rows, std::int64_t cols, T alpha, T* a,
                       std::ptrdiff_t ld, const Crew& crew) {
-  const Tiling longer = {std::max(rows, cols), kTileEdge<T>};
-  const Tiling shorter = {std::min(rows, cols), kTileEdge<T>};
-  const TilePairs pairs(longer, shorter);
+  const LowerTiles tiles = {{std::max(rows, cols), kTileEdge<T>},
+                            {std::min(rows, cols), kTileEdge<T>}};
   WithElementRule(mode.isConjugated, alpha, [&](auto rule) {
-    const bool isLarge =
-        kTakesBlocks<T, decltype(rule)> && IsForTeam<T>(longer.extent, shorter.extent, crew);
-    crew.ShareTiles(isLarge, pairs.Count(), [&](Range numbers) {
-      for (std::int64_t number = numbers.begin; number < numbers.end; ++number) {
-        const auto [row, column] = pairs[number];
-        SwapTile(longer[row], shorter[column], rule, a, ld);
-      }
+    const bool isLarge = kTakesBlocks<T, decltype(rule)> && IsForTeam(tiles, crew);
+    crew.ShareTiles(isLarge, tiles.Count(), [&](Range numbers) {
+      tiles.ForEach(numbers, [&](Range tileRows, Range tileColumns) {
+        SwapTile(tileRows, tileColumns, rule, a, ld);
+      });
     });
   });
 }

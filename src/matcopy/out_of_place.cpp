@@ -47,8 +47,9 @@ void TransposeTile(const CopySource<T>& a, Range rows, Range columns, Rule rule,
   const std::int64_t blockColumnsEnd = columns.end - columns.Count() % kOrder;
   for (std::int64_t i = rows.begin; i < blockRowsEnd; i += kOrder) {
     for (std::int64_t j = columns.begin; j < blockColumnsEnd; j += kOrder) {
-      const Block<T> block(a.data + i + j * a.ld, a.ld);
-      rule(block.Transposed()).Store(b + j + i * ldb, ldb);
+      const T* from = a.data + i + j * a.ld;
+      Block<T>::FetchAhead(from, a.ld);
+      rule(Block<T>(from, a.ld).Transposed()).Store(b + j + i * ldb, ldb);
     }
   }
   TransposeElements(a, {rows.begin, blockRowsEnd}, {blockColumnsEnd, columns.end}, rule, b, ldb);
@@ -61,7 +62,7 @@ void TransposeTiles(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb,
   const Tiling columns = {a.cols, kTileColumns<T>};
   crew.ShareTiles(a.IsLarge(), rows.Count() * columns.Count(), [&](Range tiles) {
     for (std::int64_t tile = tiles.begin; tile < tiles.end; ++tile) {
-      TransposeTile(a, rows[tile % rows.Count()], columns[tile / rows.Count()], rule, b, ldb);
+      TransposeTile(a, rows[tile / columns.Count()], columns[tile % columns.Count()], rule, b, ldb);
     }
   });
 }
