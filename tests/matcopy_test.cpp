@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "frame/arguments.h"
+#include "matcopy/crew.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 
@@ -280,6 +282,34 @@ TEST(Matcopy, MultipliesConjugatesInPlaceEvenByOne) {
   copy.InPlace(x, 1, 1, {1, false});
   EXPECT_EQ(x[0], std::complex<float>(0, -3));
   EXPECT_FALSE(std::signbit(x[0].real()));
+}
+
+/// How many threads or members take part in work on three columns or tiles.
+template <class Share>
+int CountWorkers(Share share) {
+  std::atomic<int> workers{0};
+  share(3, [&](Range) { ++workers; });
+  return workers;
+}
+
+TEST(Matcopy, StartsThreadsThatAreWorthIt) {
+  const struct {
+    int policy;
+    bool isLarge;
+    int forColumns, forTiles;
+  } cases[] = {{ThreadPolicyAll, true, 5, 5},
+               {ThreadPolicyAuto, true, 5, 3},
+               {ThreadPolicyTuned, true, 5, 3},
+               {ThreadPolicyAll, false, 1, 1}};
+  for (const auto& [policy, isLarge, forColumns, forTiles] : cases) {
+    const probes::Threads threads(5, policy);
+    const Crew crew;
+    EXPECT_EQ(CountWorkers([&](int n, auto work) { crew.ShareColumns(isLarge, n, work); }),
+              forColumns);
+    EXPECT_EQ(CountWorkers([&](int n, auto work) { crew.ShareTiles(isLarge, n, work); }), forTiles);
+  }
+  const Crew second(4, 1);
+  EXPECT_EQ(CountWorkers([&](int n, auto work) { second.ShareTiles(false, n, work); }), 0);
 }
 
 TEST(Matcopy, ReportsTheFirstBadArgument) {

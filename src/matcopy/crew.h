@@ -22,27 +22,23 @@ class Crew {
   /// large is left to one thread.
   template <class Work>
   void ShareColumns(bool isLarge, std::int64_t count, Work work) const {
-    Run(
-        count, isLarge, [] { return OrvGetMaxThreads(); }, work);
+    Run(OrvGetMaxThreads(), isLarge, count, work);
   }
 
-  /// The same for tiles, which are so much work that threads without one aren't worth starting.
+  /// The same for tiles, of which each is worth a thread: more threads than tiles are started only
+  /// under the policy that asks for all.
   template <class Work>
   void ShareTiles(bool isLarge, std::int64_t count, Work work) const {
-    const auto threads = [=] {
-      const ThreadBudget budget = AskThreadBudget();
-      const bool useAll = budget.policy == ThreadPolicyAll;
-      return useAll ? budget.threads
-                    : static_cast<int>(std::min<std::int64_t>(budget.threads, count));
-    };
-    Run(count, isLarge, threads, work);
+    const auto [threads, policy] = AskThreadBudget();
+    Run(policy == ThreadPolicyAll ? threads : std::min<std::int64_t>(threads, count), isLarge,
+        count, work);
   }
 
  private:
-  template <class Threads, class Work>
-  void Run(std::int64_t count, bool isLarge, Threads threads, Work work) const {
+  template <class Work>
+  void Run(int ownThreads, bool isLarge, std::int64_t count, Work work) const {
     if (!IsRunning()) {
-      OnTeam(isLarge ? threads() : 1,
+      OnTeam(isLarge ? ownThreads : 1,
              [&](int member, int members) { work(Share(count, members, member)); });
     } else if (isLarge) {
       work(Share(count, members_, member_));

@@ -1,7 +1,6 @@
 #include "matcopy/in_place.h"
 
 #include <algorithm>
-#include <complex>
 #include <utility>
 
 #include "frame/buffer.h"

@@ -1,7 +1,5 @@
 #include "matcopy/matcopy.h"
 
-#include <algorithm>
-#include <complex>
 #include <string_view>
 
 #include "frame/arguments.h"

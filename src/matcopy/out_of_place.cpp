@@ -1,7 +1,6 @@
 #include "matcopy/out_of_place.h"
 
 #include <algorithm>
-#include <complex>
 
 #include "matcopy/element_rule.h"
 #include "matcopy/tiling.h"
