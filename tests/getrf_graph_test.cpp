@@ -96,8 +96,9 @@ TEST(LuTaskDag, OrdersTheTasksForAnyNumberOfThreadsAndTeams) {
   constexpr struct {
     int panels, blockColumns;
   } kShapes[] = {{1, 2}, {1, 9}, {2, 2}, {3, 3}, {3, 12}, {9, 9}, {24, 24}, {20, 21}};
-  constexpr TeamPartition kPartitions[] = {{1},       {2},       {3},       {8},       {3, 1, 2},
-                                           {3, 2, 1}, {4, 2, 2}, {6, 1, 2}, {7, 2, 2}, {8, 4, 3}};
+  constexpr TeamPartition kPartitions[] = {{1},       {2},       {3},       {8},
+                                           {2, 2, 1}, {3, 1, 2}, {3, 2, 1}, {4, 2, 2},
+                                           {6, 1, 2}, {7, 2, 2}, {8, 4, 3}};
   for (const auto& [panels, blockColumns] : kShapes) {
     const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
     for (const TeamPartition& partition : kPartitions) {

@@ -11,32 +11,34 @@ LuTaskDag::LuTaskDag(int panels, int blockColumns)
   if (IsAllocated()) step::Finish(Column(0), 0);
 }
 
-/// Claims the first step that is ready, from the left: so the next panel never waits long.
+/// Claims the first step that is ready, from the left: so the next panel never waits long. The
+/// updates by one panel begin when each block column has been given that by the panel before.
 std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
-  const int before = reached_.Load();
+  const int current = reached_.Load();
   int reached = panels_ + 1;
-  for (int j = std::max(0, before - 1); j < blockColumns_; ++j) {
+  for (int j = std::max(0, current - 1); j < blockColumns_; ++j) {
     const int k = step::Value(Column(j));
     if (k == StepsOf(j)) continue;
     reached = std::min(reached, step::Reached(k));
     if (k < 0) continue;
-    const bool isReady = k == j ? panels : updates && k <= before + kLookAhead && HasPanel(k);
+    const bool isReady = k == j ? panels : updates && k == current && HasPanel(k);
     if (isReady && step::Claim(Column(j), k)) return LuTask{k, j, kAlone};
   }
-  if (reached > before) reached_.Exchange(before, reached);
+  if (reached > current) reached_.Exchange(current, reached);
   return std::nullopt;
 }
 
-/// Updates read the L of a panel where it stands, or copy it: its rows stay until all have done so.
+/// The rows of L move when no update reads them any more: those by panel j are over when every
+/// block column has been given that by panel j + 1.
 Found<LuTask> LuTaskDag::ClaimInterchanges() {
   const int reached = reached_.Load();
   bool isOver = reached > panels_;
   for (int j = 0; j < panels_ - 1; ++j) {
-    const int applied = step::Value(Left(j));
-    const int k = j + 1 + applied;
-    isOver = isOver && j + 1 + step::Reached(applied) == panels_;
-    if (applied < 0 || k == panels_ || reached < j + 2 || !HasPanel(k)) continue;
-    if (step::Claim(Left(j), applied)) return LuTask{k, j, kAlone};
+    const int steps = panels_ - 1 - j;
+    const int next = step::Value(Left(j));
+    isOver = isOver && step::Reached(next) == steps;
+    const bool isReady = next >= 0 && next < steps && reached >= j + 2 && HasPanel(j + 1 + next);
+    if (isReady && step::Claim(Left(j), next)) return LuTask{j + 1 + next, j, kAlone};
   }
   return isOver ? Found<LuTask>::Over() : Found<LuTask>::Nothing();
 }
@@ -59,7 +61,7 @@ LuWorker::LuWorker(LuTaskDag& dag, const TeamPartition& partition, LuTeam* teams
   if (takesPanels_ || thread >= partition.panelTeam) return;
   Join(teams[0], partition.panelTeam, thread);
   takesPanels_ = true;
-  takesUpdates_ = false;
+  takesUpdates_ = partition.threads == partition.panelTeam;  // Nobody else is there to do it.
 }
 
 void LuWorker::JoinUpdateTeam() {

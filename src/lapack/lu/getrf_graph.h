@@ -9,9 +9,7 @@ namespace qlapack {
 /// Step k on block column j. Panel k is block column k from its diagonal block down.
 ///
 ///     k = j   factor panel k
-///     k < j   update the block column with panel k: interchange its rows, solve for the block of
-///     U,
-///             and subtract the product from the rows below
+///     k < j   update with panel k: interchange rows, solve for a block of U, subtract the product
 ///     k > j   interchange the rows of L as panel k did
 struct LuTask {
   int k;
@@ -22,14 +20,10 @@ struct LuTask {
 /// The state that the workers of one factorization share. Panel 0 is factored before they start.
 class LuTaskDag {
  public:
-  /// How many panels updates may be ahead of the slowest block column.
-  static constexpr int kLookAhead = 1;
-  /// So many panels are in use at once: panel k + kWindow is begun after the last update by panel
-  /// k.
-  static constexpr int kWindow = kLookAhead + 3;
+  /// So many panels are in use at once: panel k + kWindow waits for the last update by panel k.
+  static constexpr int kWindow = 3;
 
-  /// For a matrix of `blockColumns`, of which the first `panels` have a diagonal block. Check
-  /// IsAllocated() before use.
+  /// The first `panels` of the block columns have a diagonal block. Check IsAllocated() before use.
   LuTaskDag(int panels, int blockColumns);
   bool IsAllocated() const { return words_ != nullptr; }
 
