@@ -46,14 +46,13 @@ struct TinyInverse {
   void Run(const TileTask& task) {
     const auto [i, j, k] = task;
     if (k == 0) copies(i, j) = a(i, j);
-    if (i == j) {
-      a(j, j) = 1 / a(j, j);
-    } else if (k == 0) {
-      a(i, j) *= -a(i, i);
+    if (i == j) return;
+    if (k == 0) {
+      a(i, j) /= a(i, i);
     } else if (k < j - i) {
-      a(i, j) -= a(i, i + k) * copies(i + k, j);
+      a(i, j) += a(i, i + k) * copies(i + k, j);
     } else {
-      a(i, j) /= copies(j, j);
+      a(i, j) /= -copies(j, j);
     }
   }
 
@@ -78,7 +77,7 @@ struct TinyPotri : TinyInverse {
     const auto [i, j, k] = task.tile;
     if (k == 0) {
       copiesOfInverse(i, j) = a(i, j);
-      a(i, j) *= copiesOfInverse(j, j);
+      a(i, j) = (i == j ? 1 / a(j, j) : a(i, j)) / copiesOfInverse(j, j);
     } else {
       a(i, j) += copiesOfInverse(i, j + k) * copiesOfInverse(j, j + k);
     }
@@ -111,6 +110,7 @@ struct TinyGetri : TinyInverse {
   double ProductOf(const TileTask& task) {
     const auto [i, j, k] = task;
     const int column = n - 1 - k;
+    if (k == 0 && i == j) a(j, j) = 1 / a(j, j);
     if (k == 0 && i > j) {
       copies(i, j) = a(i, j);
       a(i, j) = 0;

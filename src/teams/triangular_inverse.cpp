@@ -1,5 +1,8 @@
 #include "teams/triangular_inverse.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "frame/lapack.h"
 #include "frame/matrix.h"
 #include "frame/trsm.h"
@@ -8,31 +11,43 @@
 namespace qlapack {
 namespace {
 
-/// Keeps what the tiles above (i, j) need of it.
+/// Keeps -U(j,j).
 template <class T>
-void KeepCopy(int i, int j, const TriangleTiles<T>& u, const TileCopies<T>& copies) {
-  const int rows = u.Rows(i, j);
-  const int columns = u.Columns(i, j);
-  if (i == j) {
-    CopyTile(fortran::Letter(u.triangle), rows, columns, u.At(j, j), u.lda, copies.Diagonal(j),
-             u.nb);
-  } else {
-    GemmPackWrapper(u.IsUpper() ? kPackedB : kPackedA, kNoTrans, rows, columns, u.At(i, j), u.lda,
-                    copies.At(i, j));
+void KeepNegative(int j, const TriangleTiles<T>& u, const TileCopies<T>& copies) {
+  const int order = u.Order(j);
+  for (int column = 0; column < order; ++column) {
+    const T* const from = u.At(j, j) + std::int64_t{column} * u.lda;
+    T* const to = copies.Diagonal(j) + std::int64_t{column} * u.nb;
+    const int begin = u.IsUpper() ? 0 : column;
+    const int end = u.IsUpper() ? column + 1 : order;
+    std::transform(from + begin, from + end, to + begin, std::negate<>());
   }
 }
 
-/// Tile (i, j) -= X(i,k) U(k,j), with U(k,j) from its copy.
 template <class T>
-void SubtractProduct(int i, int j, int k, const TriangleTiles<T>& x, const TileCopies<T>& copies) {
+void KeepPacked(int i, int j, const TriangleTiles<T>& u, const TileCopies<T>& copies) {
+  GemmPackWrapper(u.IsUpper() ? kPackedB : kPackedA, kNoTrans, u.Rows(i, j), u.Columns(i, j),
+                  u.At(i, j), u.lda, copies.At(i, j));
+}
+
+/// Tile (i, j) := U^-1 (i, j), or (i, j) U^-1 if U is on the right, for a diagonal tile U.
+template <class T>
+void Solve(Side side, const T* u, int ldu, int i, int j, const TriangleTiles<T>& tiles) {
+  TileTrsm(side, tiles.triangle, Op::None, Diagonal::NonUnit, tiles.Rows(i, j), tiles.Columns(i, j),
+           u, ldu, tiles.At(i, j), tiles.lda);
+}
+
+/// Tile (i, j) += X(i,k) U(k,j), with U(k,j) from its copy.
+template <class T>
+void AddProduct(int i, int j, int k, const TriangleTiles<T>& x, const TileCopies<T>& copies) {
   const int rows = x.Rows(i, j);
   const int columns = x.Columns(i, j);
   if (x.IsUpper()) {
     GemmComputeWrapper(kPackedB, kNoTrans, kNoTrans, rows, columns, x.nb, x.At(i, k), x.lda,
-                       copies.At(k, j), x.lda, x.At(i, j), x.lda, T(-1), T(1));
+                       copies.At(k, j), x.lda, x.At(i, j), x.lda, T(1), T(1));
   } else {
     GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, rows, columns, x.nb, copies.At(k, j), x.lda,
-                       x.At(i, k), x.lda, x.At(i, j), x.lda, T(-1), T(1));
+                       x.At(i, k), x.lda, x.At(i, j), x.lda, T(1), T(1));
   }
 }
 
@@ -64,20 +79,15 @@ template <class T>
 void RunInverseTask(const TileTask& task, const TriangleTiles<T>& tiles,
                     const TileCopies<T>& copies) {
   const auto [i, j, k] = task;
-  T* const tile = tiles.At(i, j);
-  const int rows = tiles.Rows(i, j);
-  const int columns = tiles.Columns(i, j);
-  if (k == 0) KeepCopy(i, j, tiles, copies);
   if (i == j) {
-    InvertTile(tiles.triangle, rows, tile, tiles.lda);
+    KeepNegative(j, tiles, copies);
   } else if (k == 0) {
-    blas::Trmm(tiles.Left(), tiles.triangle, Op::None, Diagonal::NonUnit, rows, columns, T(-1),
-               tiles.At(i, i), tiles.lda, tile, tiles.lda);
+    KeepPacked(i, j, tiles, copies);
+    Solve(tiles.Left(), tiles.At(i, i), tiles.lda, i, j, tiles);
   } else if (k < j - i) {
-    SubtractProduct(i, j, i + k, tiles, copies);
+    AddProduct(i, j, i + k, tiles, copies);
   } else {
-    TileTrsm(tiles.Right(), tiles.triangle, Op::None, Diagonal::NonUnit, rows, columns,
-             copies.Diagonal(j), tiles.nb, tile, tiles.lda);
+    Solve(tiles.Right(), copies.Diagonal(j), tiles.nb, i, j, tiles);
   }
 }
 

@@ -22,10 +22,10 @@ std::optional<TileTask> TriangularInverseDag::Claim() {
   return std::nullopt;
 }
 
-/// Whether X(i,i+k) and the copy of U(i+k,j) are there.
+/// Whether X(i,i+k) and the copy of U(i+k,j) are there. U(i,i) is always.
 bool TriangularInverseDag::IsReady(const TileTask& task) const {
   const auto [i, j, k] = task;
-  return i == j || (HasReached(i + k, j, k > 0) && (k == j - i || HasFinished(i, i + k)));
+  return k == 0 || (HasReached(i + k, j, 1) && (k == j - i || HasFinished(i, i + k)));
 }
 
 void TriangularInverseDag::Done(const TileTask& task) {

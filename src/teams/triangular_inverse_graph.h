@@ -14,15 +14,17 @@ struct TileTask {
   bool operator==(const TileTask&) const = default;
 };
 
-/// Hands out the tasks that put X = U^-1 in the place of U, for i <= j:
+/// Hands out the tasks that put X = U^-1 in the place of U above the diagonal tiles. For i < j:
 ///
-///     i = j        X(j,j) = U(j,j)^-1
-///     k < j - i    take the product X(i,i+k) U(i+k,j), in step 0 in the place of U(i,j)
+///     k = 0        U(i,i)^-1 U(i,j) in the place of U(i,j)
+///     k < j - i    add X(i,i+k) U(i+k,j)
 ///     k = j - i    multiply by -U(j,j)^-1 from the right
 ///
-/// Step 0 also keeps a copy of U(i,j), which the tiles above it in its column need. Only a window
-/// of neighbouring columns is in work at a time: column j + window is handed out when column j is
-/// finished and its copies have served.
+/// Step 0 also keeps a copy of U(i,j), which the tiles above it in its column need. On the diagonal
+/// that is all: U(j,j) stays until the row has served.
+///
+/// Only a window of neighbouring columns is in work at a time: column j + window is handed out when
+/// column j is finished and its copies have served.
 class TriangularInverseDag {
  public:
   TriangularInverseDag(int blocks, int window);
@@ -32,9 +34,9 @@ class TriangularInverseDag {
   std::optional<TileTask> Claim();
   void Done(const TileTask& task);
 
-  /// Whether X(i,j) is there.
+  /// Whether X(i,j), or the copy of U(j,j), is there.
   bool HasFinished(int i, int j) const { return HasReached(i, j, j - i + 1); }
-  /// Whether no task reads X(i,j) any more.
+  /// Whether no task reads tile (i, j) any more.
   bool HasServed(int i, int j) const;
 
  private:

@@ -7,13 +7,13 @@ namespace qlapack {
 
 enum class PotriPhase { Inverse, Product };
 
-/// In the first phase, a task of TriangularInverseDag: it puts X = U^-1 in the place of U. In the
-/// second one, X X^H takes the place of X:
+/// In the first phase, a task of TriangularInverseDag: it makes X = U^-1 of U. In the second one,
+/// X X^H takes the place of X:
 ///
-///     k = 0    X(i,j) X(j,j)^H, or the triangle of it if i = j, in the place of X(i,j)
+///     k = 0    X(i,j) U(j,j)^-H, or the triangle of U(j,j)^-1 U(j,j)^-H if i = j
 ///     k > 0    add X(i,j+k) X(j,j+k)^H
 ///
-/// Step 0 also keeps a copy of X(i,j), for the other tiles that need it.
+/// Step 0 also keeps a copy of what was in the tile, for the other tiles that need it.
 struct PotriTask {
   PotriPhase phase;
   TileTask tile;

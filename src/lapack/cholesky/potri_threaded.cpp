@@ -1,6 +1,7 @@
 #include "lapack/cholesky/potri_threaded.h"
 
 #include "frame/lapack.h"
+#include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/cholesky/potri_graph.h"
 #include "teams/triangular_inverse.h"
@@ -24,7 +25,8 @@ void SquareTile(Triangle triangle, int n, T* a, int lda) {
   SquareTile(triangle, n - head, x.At(1, 1), lda);
 }
 
-/// The second phase: X X^H in the place of X.
+/// The second phase: X X^H in the place of X = U^-1, of which the first one left U(j,j) on the
+/// diagonal.
 template <class T>
 class Product {
  public:
@@ -34,10 +36,11 @@ class Product {
     const auto [i, j, k] = task;
     if (k == 0) KeepCopy(i, j);
     if (k == 0 && i == j) {
+      InvertTile(x_.triangle, x_.Order(j), x_.At(j, j), x_.lda);
       SquareTile(x_.triangle, x_.Order(j), x_.At(j, j), x_.lda);
     } else if (k == 0) {
-      blas::Trmm(x_.Right(), x_.triangle, kAdjoint<T>, Diagonal::NonUnit, x_.Rows(i, j),
-                 x_.Columns(i, j), T(1), copies_.Diagonal(j), x_.nb, x_.At(i, j), x_.lda);
+      TileTrsm(x_.Right(), x_.triangle, kAdjoint<T>, Diagonal::NonUnit, x_.Rows(i, j),
+               x_.Columns(i, j), copies_.Diagonal(j), x_.nb, x_.At(i, j), x_.lda);
     } else if (i == j) {
       blas::Herk(x_.triangle, x_.IsUpper() ? Op::None : kAdjoint<T>, x_.nb, x_.Order(j + k),
                  Real<T>(1), copies_.At(j, j + k), x_.nb, Real<T>(1), x_.At(j, j), x_.lda);

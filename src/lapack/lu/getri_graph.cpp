@@ -55,13 +55,15 @@ std::optional<GetriTask> GetriTaskDag::ClaimAside(int i, int j) {
 
 /// Whether X(i,j), Y(i,c) and the copy of L(c,j) are there.
 ///
-/// Where Y(i,c) is there, the first phase is over in the whole row i, so nothing else reads X(i,j).
+/// Where Y(i,c) is there, the first phase is over in the whole row i, so nothing else reads the
+/// tile.
 bool GetriTaskDag::IsReady(const TileTask& task) const {
   const auto [i, j, k] = task;
   const int column = Column(k);
   const bool makesCopy = k == 0 && i == column;
   if (!makesCopy && AtomicLoad(&StepsInTile(column, j)) == 0) return false;
-  return column > j ? HasSolved(i, column) : k > 0 || inverse_.HasFinished(i, j);
+  if (k == 0 && !inverse_.HasFinished(i, j)) return false;
+  return column == j || HasSolved(i, column);
 }
 
 void GetriTaskDag::WaitForTurn(const TileTask& task) const {

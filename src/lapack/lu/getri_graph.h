@@ -7,14 +7,14 @@ namespace qlapack {
 
 enum class GetriPhase { Inverse, Solve };
 
-/// In the first phase, a task of TriangularInverseDag: it puts X = U^-1 in the place of U. In the
-/// second one Y, with Y L = X, takes the place of X and of L, beginning with the last column. In
-/// terms of c = Column(k):
+/// In the first phase, a task of TriangularInverseDag: it makes X = U^-1 of U. In the second one Y,
+/// with Y L = X, takes the place of X and of L, beginning with the last column. In terms of
+/// c = Column(k):
 ///
 ///     c > j    subtract Y(i,c) L(c,j)
 ///     c = j    multiply by L(j,j)^-1 from the right
 ///
-/// Step 0 also keeps a copy of L(i,j), if there is one.
+/// Step 0 also keeps a copy of L(i,j), if there is one, and inverts U(j,j).
 struct GetriTask {
   GetriPhase phase;
   TileTask tile;

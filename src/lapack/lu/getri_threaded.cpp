@@ -23,7 +23,10 @@ class Solution {
     const auto [i, j, k] = task;
     const bool isFirst = k == 0;
     if (isFirst && i >= j) KeepCopy(i, j);
-    if (isFirst && i == j) ClearBelowDiagonal(j);
+    if (isFirst && i == j) {
+      InvertTile(Triangle::Upper, tiles_.Order(j), tiles_.At(j, j), tiles_.lda);
+      ClearBelowDiagonal(j);
+    }
     if (column > j) {
       const bool holdsL = isFirst && i > j;
       Multiply(i, j, column, T(!holdsL), tiles_.At(i, j), tiles_.lda);
