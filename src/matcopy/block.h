@@ -28,10 +28,10 @@ class Block {
     });
   }
 
-  /// Asks for what lies two cache lines further down the same columns: a tile has more columns than
-  /// a processor follows by itself.
-  static void FetchAhead(const T* a, std::ptrdiff_t ld) {
-    for (int j = 0; j < kOrder; ++j) __builtin_prefetch(a + j * ld + 128 / sizeof(T));
+  /// Asks the cache for a block that will be needed soon. The processor doesn't foresee it: a tile
+  /// has more columns than it follows by itself.
+  static void Fetch(const T* a, std::ptrdiff_t ld) {
+    for (int j = 0; j < kOrder; ++j) __builtin_prefetch(a + j * ld);
   }
 
   Block Transposed() const {

@@ -26,8 +26,9 @@ void SwapElements(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld)
 /// Swaps two blocks, each transposed. They may be the same one.
 template <class T, class Rule>
 void SwapBlocks(T* x, T* y, Rule rule, std::ptrdiff_t ld) {
-  Block<T>::FetchAhead(x, ld);
-  Block<T>::FetchAhead(y, ld);
+  constexpr int kAhead = 128 / sizeof(T);
+  Block<T>::Fetch(x + kAhead, ld);
+  Block<T>::Fetch(y + kAhead, ld);
   const Block<T> oldX(x, ld);
   const Block<T> oldY(y, ld);
   rule(oldX.Transposed()).Store(y, ld);

@@ -38,17 +38,21 @@ void TransposeElements(const CopySource<T>& a, Range rows, Range columns, Rule r
   }
 }
 
+/// Fetches ahead: of A the next tile, which lies below this one, and of B a few columns.
 template <class T, class Rule>
 void TransposeTile(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
                    std::ptrdiff_t ldb) {
   constexpr int kOrder = Block<T>::kOrder;
+  constexpr int kColumnsAhead = 16;
   const std::int64_t blockRowsEnd = rows.end - rows.Count() % kOrder;
   const std::int64_t blockColumnsEnd = columns.end - columns.Count() % kOrder;
   for (std::int64_t i = rows.begin; i < blockRowsEnd; i += kOrder) {
     for (std::int64_t j = columns.begin; j < blockColumnsEnd; j += kOrder) {
       const T* from = a.data + i + j * a.ld;
-      Block<T>::FetchAhead(from, a.ld);
-      rule(Block<T>(from, a.ld).Transposed()).Store(b + j + i * ldb, ldb);
+      T* to = b + j + i * ldb;
+      Block<T>::Fetch(from + kTileRows<T>, a.ld);
+      Block<T>::Fetch(to + kColumnsAhead * ldb, ldb);
+      rule(Block<T>(from, a.ld).Transposed()).Store(to, ldb);
     }
   }
   TransposeElements(a, {rows.begin, blockRowsEnd}, {blockColumnsEnd, columns.end}, rule, b, ldb);
@@ -61,7 +65,7 @@ void TransposeTiles(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb,
   const Tiling columns = {a.cols, kTileColumns<T>};
   crew.ShareTiles(a.IsLarge(), rows.Count() * columns.Count(), [&](Range tiles) {
     for (std::int64_t tile = tiles.begin; tile < tiles.end; ++tile) {
-      TransposeTile(a, rows[tile / columns.Count()], columns[tile % columns.Count()], rule, b, ldb);
+      TransposeTile(a, rows[tile % rows.Count()], columns[tile / rows.Count()], rule, b, ldb);
     }
   });
 }
