@@ -8,6 +8,16 @@
 namespace qlapack {
 namespace {
 
+template <class T, class Rule>
+void TransposeElements(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
+                       std::ptrdiff_t ldb) {
+  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+    for (std::int64_t i = rows.begin; i < rows.end; ++i) {
+      b[j + i * ldb] = rule(a.data[i + j * a.ld]);
+    }
+  }
+}
+
 /// Makes columns of B from rows of A, a few at a time: they share the cache lines of A.
 template <class T, class Rule>
 void CopyRowsToColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb,
@@ -16,9 +26,7 @@ void CopyRowsToColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t l
   crew.ShareColumns(a.IsLarge(), a.rows, [&](Range rows) {
     for (std::int64_t first = rows.begin; first < rows.end; first += kTogether) {
       const std::int64_t end = std::min(first + kTogether, rows.end);
-      for (std::int64_t j = 0; j < a.cols; ++j) {
-        for (std::int64_t i = first; i < end; ++i) b[j + i * ldb] = rule(a.data[i + j * a.ld]);
-      }
+      TransposeElements(a, {first, end}, {0, a.cols}, rule, b, ldb);
     }
   });
 }
@@ -28,15 +36,6 @@ template <class T>
 constexpr std::int64_t kTileRows = 256 / sizeof(T);
 template <class T>
 constexpr std::int64_t kTileColumns = PerPrecision<T>(128, 64, 64, 64);
-
-template <class T, class Rule>
-void TransposeElements(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
-                       std::ptrdiff_t ldb) {
-  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
-    for (std::int64_t i = rows.begin; i < rows.end; ++i)
-      b[j + i * ldb] = rule(a.data[i + j * a.ld]);
-  }
-}
 
 /// Fetches ahead: of A the next tile, which lies below this one, and of B a few columns.
 template <class T, class Rule>
