@@ -25,8 +25,11 @@ struct VectorOf {
 template <class R, int Bytes = 16>
 using Vector = typename VectorOf<R, Bytes>::Type;
 
-/// The longest vectors that a processor with multiply-adds works on at full rate.
-#if defined(__FMA__)
+/// The longest vectors that a processor with multiply-adds works on at full rate. Zen takes
+/// those of 64 bytes in halves.
+#if defined(__AVX512F__) && !defined(__znver3__) && !defined(__znver4__)
+inline constexpr int kVectorBytes = 64;
+#elif defined(__FMA__)
 inline constexpr int kVectorBytes = 32;
 #else
 inline constexpr int kVectorBytes = 16;
@@ -71,6 +74,14 @@ inline Vector<float, 32> Fma(Vector<float, 32> a, Vector<float, 32> b, Vector<fl
 inline Vector<double, 32> Fma(Vector<double, 32> a, Vector<double, 32> b, Vector<double, 32> c) {
   return _mm256_fmadd_pd(a, b, c);
 }
+#if defined(__AVX512F__)
+inline Vector<float, 64> Fma(Vector<float, 64> a, Vector<float, 64> b, Vector<float, 64> c) {
+  return _mm512_fmadd_ps(a, b, c);
+}
+inline Vector<double, 64> Fma(Vector<double, 64> a, Vector<double, 64> b, Vector<double, 64> c) {
+  return _mm512_fmadd_pd(a, b, c);
+}
+#endif
 #else
 inline Vector<float> Fma(Vector<float> a, Vector<float> b, Vector<float> c) {
   for (int i = 0; i < 4; ++i) c[i] = Fma(a[i], b[i], c[i]);

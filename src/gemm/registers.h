@@ -165,9 +165,12 @@ struct Rows<std::complex<E>> {
   Wide<E> real = {};
   Wide<E> imag = {};
 
-  static Rows From(const std::complex<E>* x) {
+  static Rows From(const std::complex<E>* x) { return From<kCount / 2>(x, x + kCount / 2); }
+  template <int Count>
+  static Rows From(const std::complex<E>* x, const std::complex<E>* y) {
+    static_assert(Count == kCount / 2);
     const Wide<E> low = Load(reinterpret_cast<const E*>(x));
-    const Wide<E> high = Load(reinterpret_cast<const E*>(x) + kCount);
+    const Wide<E> high = Load(reinterpret_cast<const E*>(y));
     return {Separate<0>(low, high), Separate<1>(low, high)};
   }
   void To(std::complex<E>* x) const {
