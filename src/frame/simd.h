@@ -42,6 +42,39 @@ template <int Count, class F>
   (std::make_integer_sequence<int, Count>());
 }
 
+/// How many numbers the longest vectors hold; for half, those of 16 bytes are the only ones.
+template <class R>
+inline constexpr int kLanes = (std::is_same_v<R, Half> ? 16 : kVectorBytes) / sizeof(R);
+template <class R>
+using Wide = Vector<R, kLanes<R> * sizeof(R)>;
+
+template <class R>
+Wide<R> Load(const R* from) {
+  return *reinterpret_cast<const typename VectorOf<R, sizeof(Wide<R>)>::Stored*>(from);
+}
+
+template <class R>
+void Store(R* to, Wide<R> x) {
+  *reinterpret_cast<typename VectorOf<R, sizeof(Wide<R>)>::Stored*>(to) = x;
+}
+
+template <class R>
+Wide<R> Broadcast(R x) {
+  return [&]<int... I>(std::integer_sequence<int, I...>) {
+    return Wide<R>{(static_cast<void>(I), x)...};
+  }
+  (std::make_integer_sequence<int, kLanes<R>>());
+}
+
+/// Lane i of the result is lane pick(i) of x and y, counted through both.
+template <class R, class Pick>
+Wide<R> Shuffle(Wide<R> x, Wide<R> y, Pick pick) {
+  return [&]<int... I>(std::integer_sequence<int, I...>) {
+    return __builtin_shufflevector(x, y, pick(I)...);
+  }
+  (std::make_integer_sequence<int, kLanes<R>>());
+}
+
 /// a b + c, rounded once.
 inline float Fma(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
 inline double Fma(double a, double b, double c) { return __builtin_fma(a, b, c); }

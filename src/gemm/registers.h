@@ -2,46 +2,9 @@
 // that multiply them.
 #pragma once
 
-#include <cstdint>
-
 #include "frame/simd.h"
 
 namespace qlapack {
-
-template <class E>
-inline constexpr int kLanes = (std::is_same_v<E, Half> ? 16 : kVectorBytes) / sizeof(E);
-
-template <class E>
-using Register = VectorOf<E, kLanes<E> * sizeof(E)>;
-template <class E>
-using Wide = typename Register<E>::Type;
-
-template <class E>
-Wide<E> Load(const E* from) {
-  return *reinterpret_cast<const typename Register<E>::Stored*>(from);
-}
-
-template <class E>
-void Store(E* to, Wide<E> x) {
-  *reinterpret_cast<typename Register<E>::Stored*>(to) = x;
-}
-
-template <class E>
-Wide<E> Broadcast(E x) {
-  return [&]<int... I>(std::integer_sequence<int, I...>) {
-    return Wide<E>{(static_cast<void>(I), x)...};
-  }
-  (std::make_integer_sequence<int, kLanes<E>>());
-}
-
-/// Lane i of the result is lane pick(i) of x and y, counted through both.
-template <class E, class Pick>
-Wide<E> Shuffle(Wide<E> x, Wide<E> y, Pick pick) {
-  return [&]<int... I>(std::integer_sequence<int, I...>) {
-    return __builtin_shufflevector(x, y, pick(I)...);
-  }
-  (std::make_integer_sequence<int, kLanes<E>>());
-}
 
 /// The numbers of one step of B, each of which multiplies whole vectors. Processors differ in where
 /// such a factor comes from at no cost: a lane of a register, or memory.
