@@ -1,15 +1,17 @@
-// ?GETRF called from a parallel region of the program's own, where the threads it is promised never
-// come.
+// ?GETRF when the thread count that the service library gives is of no use.
 #include <gtest/gtest.h>
 #include <omp.h>
 
 #include <limits>
 
-#include "frame/lapack.h"
+#include "frame/reference.h"
 #include "support/matrices.h"
+#include "support/probes.h"
+
+static int threads;
 
 /// Takes the place of the service library's answer.
-int OrvGetMaxThreads() { return 48; }
+int OrvGetMaxThreads() { return threads; }
 
 namespace qlapack {
 namespace {
@@ -29,7 +31,8 @@ TestMatrix<T> Product(const TestMatrix<T>& factors, const std::vector<int>& ipiv
   return product;
 }
 
-TEST(GetrfInRegion, FinishesWithFewerThreadsThanPlanned) {
+TEST(GetrfBudget, MayBeMoreThanTheRegionGets) {
+  threads = 48;
   constexpr int n = 450;  // large enough for teams of both kinds
   const TestMatrix<T> a = RandomMatrix<T>(n, n, n);
 #pragma omp parallel num_threads(2)
@@ -43,6 +46,25 @@ TEST(GetrfInRegion, FinishesWithFewerThreadsThanPlanned) {
       difference = std::max(difference, std::abs(product.data[i] - a.data[i]));
     }
     EXPECT_LE(difference, n * std::numeric_limits<double>::epsilon());
+  }
+}
+
+TEST(GetrfBudget, OfNothingLeavesTheWorkToTheReferenceRoutine) {
+  threads = 0;
+  constexpr int n = 20;
+  for (const int m : {n, 1000}) {
+    TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+    TestMatrix<T> expected = a;
+    std::vector<int> ipiv(n);
+    std::vector<int> expectedIpiv(n);
+    int info = 0;
+    fortran::getrf_netlib<T>(&m, &n, expected.data.data(), &m, expectedIpiv.data(), &info);
+    EXPECT_EQ(lapack::Getrf(m, n, a.data.data(), m, ipiv.data()), 0);
+    EXPECT_EQ(a.data, expected.data);
+    EXPECT_EQ(ipiv, expectedIpiv);
+    EXPECT_EQ(probes::TakeMessages(),
+              std::vector<std::string>{"GETRF_ORV_THREAD: ilaenv returned invalid parameter, "
+                                       "getrf netlib will be used"});
   }
 }
 
