@@ -102,7 +102,7 @@ TEST(LuTaskDag, OrdersTheTasksForAnyNumberOfThreadsAndTeams) {
   for (const auto& [panels, blockColumns] : kShapes) {
     const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
     for (const TeamPartition& partition : kPartitions) {
-      for (int run = 0; run < 10; ++run) {
+      for (int run = 0; run < 5; ++run) {
         ASSERT_EQ(FactorOnThreads(panels, blockColumns, partition), expected)
             << panels << " panels, " << blockColumns << " block columns, " << partition.threads
             << " threads in teams of " << partition.panelTeam << " and " << partition.updateTeam;

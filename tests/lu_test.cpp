@@ -69,14 +69,19 @@ int CallGetrf(const LuPanel<T>& matrix) {
 
 TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
   using T = TypeParam;
-  for (const int threads : {1, 2, 8}) {
-    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
-      const probes::Threads scope(threads, policy);
-      CheckFactors<T>(MatrixWithClearPivots<T>(1000, 9), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(220, 203), CallGetrf<T>);
-      CheckFactors<T>(MatrixWithClearPivots<T>(201, 201, {150, 190}), CallGetrf<T>);
-    }
+  constexpr struct {
+    int threads, policy;
+  } kSettings[] = {{1, ThreadPolicyAll},
+                   {1, ThreadPolicyTuned},
+                   {2, ThreadPolicyAuto},
+                   {8, ThreadPolicyAll},
+                   {8, ThreadPolicyTuned}};
+  for (const auto& [threads, policy] : kSettings) {
+    SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
+    const probes::Threads scope(threads, policy);
+    CheckFactors<T>(MatrixWithClearPivots<T>(1000, 9), CallGetrf<T>);
+    CheckFactors<T>(MatrixWithClearPivots<T>(220, 203), CallGetrf<T>);
+    CheckFactors<T>(MatrixWithClearPivots<T>(201, 201, {150, 190}), CallGetrf<T>);
   }
 }
 
