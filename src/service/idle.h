@@ -15,7 +15,9 @@ class Idle {
   }
 
  private:
-  static constexpr int kPassesBeforeYield = 200;
+  /// Time for many a task to end. Linux puts a thread that yields behind all
+  /// others on its core for several milliseconds, even behind those of the lowest priority.
+  static constexpr int kPassesBeforeYield = 5000;
 
   static void Pause() {
 #if defined(__aarch64__)
