@@ -158,5 +158,34 @@ TEST(GetriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
   CheckGraph<GetriTaskDag, TinyGetri>();
 }
 
+TEST(GetriTaskDag, HandsOutTheNextStepOnATileAsideWhileOneIsRunning) {
+  const int blocks = 3;
+  GetriTaskDag graph(blocks, blocks);
+  TinyGetri matrix(blocks, blocks);
+  const auto finish = [&](const GetriTask& task) {
+    matrix.Run(task, graph);
+    graph.Done(task);
+  };
+  std::optional<GetriTask> running;
+  int asides = 0;
+  while (const auto task = graph.Next()) {
+    if (task->phase == GetriPhase::Solve && task->tile == TileTask{0, 0, 0}) {
+      running = task;
+      continue;
+    }
+    if (task->isAside) {
+      ++asides;
+      EXPECT_EQ(task->tile, (TileTask{0, 0, 1}));
+      finish(*running);
+    }
+    finish(*task);
+  }
+  EXPECT_EQ(asides, 1);
+
+  TinyGetri expected(blocks, blocks);
+  expected.RunInOrder(blocks);
+  EXPECT_EQ(matrix.a, expected.a);
+}
+
 }  // namespace
 }  // namespace qlapack
