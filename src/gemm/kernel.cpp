@@ -1,6 +1,7 @@
 #include "gemm/kernel.h"
 
 #include <array>
+#include <bit>
 #include <utility>
 
 #include "gemm/tile.h"
@@ -47,6 +48,27 @@ template <class T>
 using TileFunction = void (*)(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc,
                               T alpha);
 
+/// std::copy_n for at most `Most` elements: so few that calling memmove would take longer.
+template <int Most, class T>
+void CopyFew(const T* from, int count, T* to) {
+  if constexpr (Most > 0) {
+    constexpr int piece = std::bit_floor(unsigned{Most});
+    if (count >= piece) {
+      std::copy_n(from, piece, to);
+      from += piece;
+      to += piece;
+      count -= piece;
+    }
+    CopyFew<piece - 1>(from, count, to);
+  }
+}
+
+template <int MostRows, class T>
+[[gnu::noinline]] void CopyTile(int rows, int columns, const T* from, std::int64_t ldFrom, T* to,
+                                std::int64_t ldTo) {
+  for (int j = 0; j < columns; ++j) CopyFew<MostRows>(from + j * ldFrom, rows, to + j * ldTo);
+}
+
 template <class T, int Conjugation>
 class Block {
   static constexpr int kGroups = TileShape<T>::kGroups;
@@ -76,9 +98,9 @@ class Block {
 
     // A tile writes whole groups of rows, so here it works on a copy.
     T copy[kRows * kColumns];
-    for (int j = 0; j < columns; ++j) std::copy_n(c + j * ldc, rows, copy + j * kRows);
+    CopyTile<kRows>(rows, columns, c, ldc, copy, kRows);
     add(k, a, b, copy, kRows, alpha);
-    for (int j = 0; j < columns; ++j) std::copy_n(copy + j * kRows, rows, c + j * ldc);
+    CopyTile<kRows, T>(rows, columns, copy, kRows, c, ldc);
   }
 
   template <std::size_t... Shape>
