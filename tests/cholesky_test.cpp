@@ -9,8 +9,8 @@
 #include "lapack/cholesky/potrf_threaded.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
-#include "support/expect.h"
 #include "support/matrices.h"
+#include "support/reports.h"
 
 namespace qlapack {
 namespace {

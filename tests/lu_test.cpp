@@ -13,8 +13,8 @@
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
 #include "qlapack.h"
-#include "support/expect.h"
 #include "support/matrices.h"
+#include "support/reports.h"
 
 namespace qlapack {
 namespace {

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
+#include <cstring>
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -50,6 +53,23 @@ TestMatrix<T> RandomPositiveDefinite(int n, int ld) {
     for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
   }
   return a;
+}
+
+/// The largest difference in units of rounding; without end where one value is NaN and the other
+/// is not the same NaN.
+template <class T>
+double Difference(const std::vector<T>& x, const std::vector<T>& y) {
+  double largest = 0;
+  double difference = 0;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    if (std::memcmp(&x[i], &y[i], sizeof(T)) == 0) continue;
+    if (std::isnan(std::abs(x[i] - y[i]))) return std::numeric_limits<double>::infinity();
+    difference = std::max<double>(difference, std::abs(x[i] - y[i]));
+  }
+  for (const T& value : x) {
+    if (std::abs(value) > largest) largest = std::abs(value);
+  }
+  return difference == 0 ? 0 : difference / largest / std::numeric_limits<Real<T>>::epsilon();
 }
 
 }  // namespace qlapack
