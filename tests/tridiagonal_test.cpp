@@ -2,8 +2,11 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
+#include <map>
 #include <numeric>
+#include <string>
 
 #include "frame/options.h"
 #include "frame/reference.h"
@@ -365,9 +368,72 @@ TYPED_TEST(Tridiagonal, PttrfGivesTheSameFactorsWithAnyThreads) {
         const probes::Threads scope(threads);
         const PositiveFactors<T> factors(a);
         EXPECT_EQ(factors.info, 0);
-        EXPECT_LE(Difference(factors.d, expected.d, n), 100);
-        EXPECT_LE(Difference(factors.e, expected.e, n - 1), 100);
+        EXPECT_EQ(factors.d, expected.d);
+        EXPECT_EQ(factors.e, expected.e);
       }
+    }
+  }
+}
+
+/// Everything that the factorizations and ?GTSV leave of a matrix, for one right-hand side.
+template <class T>
+std::vector<T> AllResults(const Bands<T>& a) {
+  const int one = 1;
+  std::vector<T> results;
+  const auto add = [&](const auto& band) {
+    results.insert(results.end(), band.begin(), band.end());
+  };
+  const Factors<T> factors(a);
+  for (const auto* band : {&factors.u.below, &factors.u.diagonal, &factors.u.above, &factors.du2}) {
+    add(*band);
+  }
+  add(factors.ipiv);
+
+  Bands<T> u = a;
+  std::vector<T> x = a.above;
+  int info = 99;
+  kGtsv<T>(&a.n, &one, u.below.data(), u.diagonal.data(), u.above.data(), x.data(), &a.n, &info);
+  for (const auto* band : {&u.below, &u.diagonal, &u.above}) add(*band);
+  if (info != 0) add(x);  // otherwise the substitution rounds in another order
+
+  const PositiveFactors<T> positive(a);
+  add(positive.d);
+  add(positive.e);
+  add(std::vector<int>{factors.info, info, positive.info});
+  for (T& x : results) {
+    if (x != x) x = T(7);  // the sign of a NaN is up to the compiler
+  }
+  return results;
+}
+
+/// Threads guess where others will be in the elimination. Some matrices make that easy, some
+/// impossible, and some only in parts.
+TYPED_TEST(Tridiagonal, EliminationLeavesTheSameBitsWithAnyThreads) {
+  using T = TypeParam;
+  const int n = 7000;
+  std::map<std::string, Bands<T>> matrices = {{"forgetful", RandomBands<T>(70000, 3)},
+                                              {"with interchanges", RandomBands<T>(n, 0)},
+                                              {"stubborn", SecondDifferences<T>(n)}};
+  Bands<T> partly = SecondDifferences<T>(n);
+  std::fill(partly.diagonal.begin() + n / 3, partly.diagonal.begin() + 2 * n / 3, T(4));
+  matrices.emplace("partly stubborn", partly);
+  Bands<T> singular = RandomBands<T>(n, 4);
+  for (const int row : {2001, 5000}) {
+    singular.diagonal[row - 1] = singular.below[row - 2] = singular.below[row - 1] = 0;
+  }
+  matrices.emplace("singular", singular);
+  Bands<T> invalid = RandomBands<T>(n, 3);
+  invalid.diagonal[1500] = std::numeric_limits<Real<T>>::quiet_NaN();
+  matrices.emplace("with a NaN", invalid);
+
+  for (const auto& [name, matrix] : matrices) {
+    const probes::Threads one(1);
+    const std::vector<T> expected = AllResults(matrix);
+    for (int threads = 2; threads <= 8; ++threads) {
+      const probes::Threads scope(threads);
+      const std::vector<T> results = AllResults(matrix);
+      EXPECT_EQ(std::memcmp(results.data(), expected.data(), expected.size() * sizeof(T)), 0)
+          << name << ", " << threads << " threads";
     }
   }
 }

@@ -1,54 +1,110 @@
 #pragma once
 
 #include "lapack/tridiagonal/arithmetic.h"
+#include "lapack/tridiagonal/recurrence.h"
 
 namespace qlapack {
 
+/// Whether elimination stops at a zero on the diagonal of U; only if du2 is dl.
 enum class AtZeroPivot { GoOn, Stop };
 
-/// Gaussian elimination of a tridiagonal matrix with interchanges of neighbouring rows: leaves U in
-/// d, du and du2. Returns the first row with a zero on the diagonal of U, 1-based, or 0.
+/// Gaussian elimination of a tridiagonal matrix with interchanges of neighbouring rows, as a
+/// recurrence: leaves U in d, du and du2.
 ///
-/// Step i subtracts a multiple of row i from row i + 1, of which the larger one comes first:
-/// it calls record(i, multiplier, interchanged). `du2` may be `dl`, and record may write dl[i].
-///
-/// Which row is larger is as good as random in some matrices, so it selects values, not a branch.
-template <class T, class Record>
-int Eliminate(int n, const T* dl, T* d, T* du, T* du2, AtZeroPivot atZeroPivot, Record record) {
-  int firstZero = 0;
-  T diagonal = d[0];  // what is left of row i
-  T beside = n > 1 ? du[0] : T(0);
-  const auto store = [&](int i, T pivot, T next, T afterNext) {
-    d[i] = pivot;
-    du[i] = next;
-    if (i < n - 2) du2[i] = afterNext;
+/// Step i subtracts a multiple of row i from row i + 1, of which the larger one comes first. The
+/// state is what is left of row i: its diagonal element, the one beside, and its element of the
+/// column that is eliminated along with the matrix, if any.
+template <class T, AtZeroPivot atZeroPivot>
+struct Elimination {
+  int n;
+  T* dl;
+  T* d;
+  T* du;
+  T* du2;  ///< may be dl
+
+  // What else is wanted:
+  T* multipliers = nullptr;  ///< may be dl, unless du2 is
+  int* pivots = nullptr;     ///< as ?GTTRF leaves them
+  T* column = nullptr;
+
+  struct Row {
+    T diagonal, beside, x;
+    int firstZero;  ///< of U above this row, 1-based, or 0
+
+    friend bool operator==(const Row& a, const Row& b) {
+      return HasSameBits(a.diagonal, b.diagonal) && HasSameBits(a.beside, b.beside) &&
+             HasSameBits(a.x, b.x) && a.firstZero == b.firstZero;
+    }
+  };
+  struct Input {
+    T below, nextDiagonal, nextBeside, nextX;
+  };
+  struct Result {
+    T pivot, next, afterNext, x, multiplier;
+    bool interchanged;
+    Row state;
   };
 
-  for (int i = 0; i < n - 1; ++i) {
-    const T below = dl[i];
-    const T nextDiagonal = d[i + 1];
-    const T nextBeside = i < n - 2 ? du[i + 1] : T(0);
-    if (below == T(0)) {
-      const bool isZero = diagonal == T(0);
-      if (isZero && firstZero == 0) firstZero = i + 1;
-      store(i, diagonal, beside, 0);
-      if (isZero && atZeroPivot == AtZeroPivot::Stop) return firstZero;
-      record(i, T(0), false);
-      diagonal = nextDiagonal;
-      beside = nextBeside;
-      continue;
+  int Steps() const { return n - 1; }
+  Row Start(std::int64_t i) const { return {d[i], Beside(i), X(i), 0}; }
+  Input Read(std::int64_t i) const { return {dl[i], d[i + 1], Beside(i + 1), X(i + 1)}; }
+
+  Result Solve(std::int64_t i, const Input& in, const Row& row) const {
+    // Once it has stopped, it hands on every row as it was; du2 is dl then.
+    const bool hasStopped = atZeroPivot == AtZeroPivot::Stop && row.firstZero != 0;
+    if (in.below == T(0) || hasStopped) {
+      const bool isFirstZero = row.diagonal == T(0) && row.firstZero == 0;
+      const int firstZero = isFirstZero ? i + 1 : row.firstZero;
+      return {row.diagonal,
+              row.beside,
+              in.below,
+              row.x,
+              T(0),
+              false,
+              {in.nextDiagonal, in.nextBeside, in.nextX, firstZero}};
     }
-    const bool interchanged = !(Abs1(diagonal) >= Abs1(below));  // also for NaN
-    const T pivot = interchanged ? below : diagonal;
-    const T multiplier = Quotient(interchanged ? diagonal : below, pivot);
-    const T next = interchanged ? nextDiagonal : beside;
-    store(i, pivot, next, interchanged ? nextBeside : T(0));
-    record(i, multiplier, interchanged);
-    diagonal = SubtractProduct(interchanged ? beside : nextDiagonal, multiplier, next);
-    beside = interchanged ? -multiplier * nextBeside : nextBeside;
+    const bool interchanged = !(Abs1(row.diagonal) >= Abs1(in.below));  // also for NaN
+    const T pivot = interchanged ? in.below : row.diagonal;
+    const T multiplier = Quotient(interchanged ? row.diagonal : in.below, pivot);
+    const T next = interchanged ? in.nextDiagonal : row.beside;
+    const T x = interchanged ? in.nextX : row.x;
+    return {pivot,
+            next,
+            interchanged ? in.nextBeside : T(0),
+            x,
+            multiplier,
+            interchanged,
+            {SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next),
+             interchanged ? -multiplier * in.nextBeside : in.nextBeside,
+             SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x), row.firstZero}};
   }
-  d[n - 1] = diagonal;
-  return firstZero == 0 && diagonal == T(0) ? n : firstZero;
+
+  void Write(std::int64_t i, const Result& result) const {
+    d[i] = result.pivot;
+    du[i] = result.next;
+    if (i < n - 2) du2[i] = result.afterNext;
+    if (multipliers) multipliers[i] = result.multiplier;
+    if (pivots) pivots[i] = i + 1 + result.interchanged;
+    if (column) column[i] = result.x;
+  }
+
+  /// Takes the state after the last step. Returns the first row with a zero on the diagonal of U,
+  /// 1-based, or 0.
+  int Finish(const Row& last) const {
+    d[n - 1] = last.diagonal;
+    if (column) column[n - 1] = last.x;
+    return last.firstZero == 0 && last.diagonal == T(0) ? n : last.firstZero;
+  }
+
+ private:
+  T Beside(std::int64_t i) const { return i < n - 1 ? du[i] : T(0); }
+  T X(std::int64_t i) const { return column ? column[i] : T(0); }
+};
+
+/// Eliminates and returns what Finish does.
+template <class T, AtZeroPivot atZeroPivot>
+int Eliminate(const Elimination<T, atZeroPivot>& elimination) {
+  return elimination.Finish(Run(elimination));
 }
 
 }  // namespace qlapack

@@ -11,39 +11,44 @@
 namespace qlapack {
 namespace {
 
-/// Eliminates in the matrix and in B together. Returns INFO.
+/// Eliminates in the matrix and in B together, without work memory. Returns INFO.
 template <class T>
 int EliminateWithColumns(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t ldb) {
-  return Eliminate(n, dl, d, du, dl, AtZeroPivot::Stop,
-                   [=](int i, T multiplier, bool interchanged) {
-                     for (int j = 0; j < nrhs; ++j) {
-                       T* const row = b + i + j * ldb;
-                       if (interchanged) std::swap(row[0], row[1]);
-                       if (multiplier != T(0)) row[1] = SubtractProduct(row[1], multiplier, row[0]);
-                     }
-                   });
+  const Elimination<T, AtZeroPivot::Stop> elimination = {n, dl, d, du, dl};
+  auto row = elimination.Start(0);
+  for (int i = 0; i < n - 1; ++i) {
+    const auto step = elimination.Solve(i, elimination.Read(i), row);
+    elimination.Write(i, step);
+    for (int j = 0; j < nrhs; ++j) {
+      T* const x = b + i + j * ldb;
+      if (step.interchanged) std::swap(x[0], x[1]);
+      if (step.multiplier != T(0)) x[1] = SubtractProduct(x[1], step.multiplier, x[0]);
+    }
+    row = step.state;
+  }
+  return elimination.Finish(row);
 }
 
 /// Solves A X = B; dl takes the second superdiagonal of U. Returns INFO.
 template <class T>
 int Gtsv(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  const bool isRecorded = nrhs > 1;  // one column is as soon eliminated along with the matrix
-  const Buffer<T> multipliers = isRecorded ? AllocateBuffer<T>(n) : nullptr;
-  const Buffer<int> pivots = isRecorded ? AllocateBuffer<int>(n) : nullptr;
-  const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
-
+  using Steps = Elimination<T, AtZeroPivot::Stop>;
   int info;
-  if (multipliers && pivots) {
-    info =
-        Eliminate(n, dl, d, du, dl, AtZeroPivot::Stop, [&](int i, T multiplier, bool interchanged) {
-          multipliers[i] = multiplier;
-          pivots[i] = i + 1 + interchanged;
-        });
-    if (info == 0 || info == n) SolveLower(Op::None, factors, nrhs, b, ldb);
+  if (nrhs == 1) {
+    info = Eliminate(Steps{n, dl, d, du, dl, nullptr, nullptr, b});
   } else {
-    info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+    const Buffer<T> multipliers = AllocateBuffer<T>(n);
+    const Buffer<int> pivots = AllocateBuffer<int>(n);
+    if (multipliers && pivots) {
+      info = Eliminate(Steps{n, dl, d, du, dl, multipliers.get(), pivots.get()});
+      const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
+      if (info == 0 || info == n) SolveLower(Op::None, factors, nrhs, b, ldb);
+    } else {
+      info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+    }
   }
-  if (info == 0) SolveUpper(Op::None, factors, nrhs, b, ldb);
+  const GeneralFactors<T> upper = {n, nullptr, d, du, dl, nullptr};
+  if (info == 0) SolveUpper(Op::None, upper, nrhs, b, ldb);
   return info;
 }
 

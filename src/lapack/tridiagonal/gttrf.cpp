@@ -13,11 +13,7 @@ void Gttrf(const int* n, T* dl, T* d, T* du, T* du2, int* ipiv, int* info) {
       CheckArguments<T>("GTTRF", info, {n, dl, d, du, du2, ipiv}, [&] { return *n < 0 ? 1 : 0; });
   if (!isValid || *n == 0) return;
 
-  *info =
-      Eliminate(*n, dl, d, du, du2, AtZeroPivot::GoOn, [=](int i, T multiplier, bool interchanged) {
-        dl[i] = multiplier;
-        ipiv[i] = i + 1 + interchanged;
-      });
+  *info = Eliminate<T, AtZeroPivot::GoOn>({*n, dl, d, du, du2, dl, ipiv});
   ipiv[*n - 1] = *n;
 }
 

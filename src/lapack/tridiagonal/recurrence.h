@@ -1,0 +1,174 @@
+// Recurrences: loops in which every step waits for the state that the step before it leaves.
+//
+// Most of them soon forget where they began, to the last bit. So several threads can run one, each
+// a chunk of it from a guess of the state there, and leave the very bits of one thread.
+//
+// The class of a recurrence says what a step does:
+//   Steps()             how many there are
+//   Start(k)            the state before step k, if it were the first
+//   Read(k)             what step k reads of the memory that steps write
+//   Solve(k, in, state) what it makes of them, with the next state as .state
+//   Write(k, result)    puts that in its place
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "frame/buffer.h"
+#include "frame/threads.h"
+#include "lapack/tridiagonal/planning.h"
+
+namespace qlapack {
+
+/// Whether two numbers are the same to the last bit; a NaN is the same as itself.
+template <class T>
+bool HasSameBits(const T& a, const T& b) {
+  return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+/// Runs some steps on the calling thread, with read(k) in place of Read(k). Returns the last state.
+template <class Recurrence, class State, class Read>
+State RunSteps(const Recurrence& recurrence, Range steps, const State& start, Read read) {
+  State state = start;
+  for (std::int64_t k = steps.begin; k < steps.end; ++k) {
+    const auto result = recurrence.Solve(k, read(k), state);
+    recurrence.Write(k, result);
+    state = result.state;
+  }
+  const State last = state;  // a copy, so that the loop has its own in registers
+  return last;
+}
+
+/// Runs all steps on the calling thread. Returns the last state.
+template <class Recurrence>
+auto RunAlone(const Recurrence& recurrence) {
+  return RunSteps(recurrence, {0, recurrence.Steps()}, recurrence.Start(0),
+                  [&](std::int64_t k) { return recurrence.Read(k); });
+}
+
+// ---- on several threads ----------------------------------------------------------------------
+
+/// The state before step k, if so many steps before it were the first ones.
+template <class Recurrence>
+auto GuessState(const Recurrence& recurrence, std::int64_t k, std::int64_t memory) {
+  auto state = recurrence.Start(k - memory);
+  for (std::int64_t i = k - memory; i < k; ++i) {
+    state = recurrence.Solve(i, recurrence.Read(i), state).state;
+  }
+  return state;
+}
+
+/// After how many steps from k on it no longer matters which step was the first; `most` if it takes
+/// longer.
+template <class Recurrence>
+std::int64_t MemoryAt(const Recurrence& recurrence, std::int64_t k, std::int64_t most) {
+  auto state = GuessState(recurrence, k, std::min<std::int64_t>(k, 10));
+  auto other = recurrence.Start(k);
+  std::int64_t steps = 0;
+  for (; steps < most && !(state == other); ++steps) {
+    const auto in = recurrence.Read(k + steps);
+    state = recurrence.Solve(k + steps, in, state).state;
+    other = recurrence.Solve(k + steps, in, other).state;
+  }
+  return steps;
+}
+
+/// Some steps that can be run again although they overwrite what they read. It lies on the stack,
+/// whose pages are there from one call to the next.
+template <class Recurrence>
+class RepeatableSteps {
+  using Input = decltype(std::declval<Recurrence>().Read(0));
+
+ public:
+  static constexpr std::int64_t kMost = (512 << 10) / sizeof(Input);
+
+  /// From now on others may run the steps that follow: they overwrite what the last of these reads.
+  RepeatableSteps(const Recurrence& recurrence, Range steps)
+      : recurrence_(recurrence), steps_(steps) {
+    Saved(steps.end - 1) = recurrence.Read(steps.end - 1);
+  }
+
+  /// Saving takes no time here: every step waits for the one before.
+  template <class State>
+  State Run(const State& start) {
+    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) {
+      if (k < steps_.end - 1) Saved(k) = recurrence_.Read(k);
+      return Saved(k);
+    });
+  }
+
+  template <class State>
+  State RunAgain(const State& start) {
+    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) { return Saved(k); });
+  }
+
+ private:
+  Input& Saved(std::int64_t k) { return reinterpret_cast<Input*>(room_)[k - steps_.begin]; }
+
+  const Recurrence recurrence_;
+  const Range steps_;
+  alignas(128) unsigned char room_[kMost * sizeof(Input)];
+};
+
+/// The states before and after some steps that one thread runs.
+template <class State>
+struct alignas(128) Chunk {
+  State start, end;
+};
+
+/// Whether each chunk started in the state in which the one before it ended.
+template <class State>
+bool AreJoined(const Chunk<State>* chunks, int count) {
+  for (int i = 1; i < count; ++i) {
+    if (!(chunks[i].start == chunks[i - 1].end)) return false;
+  }
+  return true;
+}
+
+/// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
+/// member of a team. Chunks that started from a wrong guess run again: at least one more of them is
+/// right each time.
+template <class Recurrence, class State>
+State RunInChunks(const Recurrence& recurrence, Chunk<State>* chunks, int threads,
+                  std::int64_t memory) {
+  State last = recurrence.Start(0);
+  OnTeam(threads, [&](int member, int members) {
+    Chunk<State>& own = chunks[member];
+    const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
+    const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
+    for (std::int64_t round = 0; round < rounds; ++round) {
+      const Range range = Share(recurrence.Steps(), rounds * members, round * members + member);
+      RepeatableSteps steps(recurrence, range);
+      const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
+#pragma omp barrier  // all have read what is overwritten from here on
+      own = {guess, steps.Run(guess)};
+#pragma omp barrier
+      while (!AreJoined(chunks, members)) {
+        const State start = member == 0 ? guess : chunks[member - 1].end;
+#pragma omp barrier
+        if (!(start == own.start)) own = {start, steps.RunAgain(start)};
+#pragma omp barrier
+      }
+      if (member == 0) last = chunks[members - 1].end;
+    }
+  });
+  return last;
+}
+
+/// Runs all steps, on several threads if that is sooner done. Returns the last state.
+template <class Recurrence>
+auto Run(const Recurrence& recurrence) {
+  using State = decltype(recurrence.Start(0));
+  const std::int64_t steps = recurrence.Steps();
+  const int threads = ThreadsFor(steps, {5120, 10240, 51200, 1048576});
+  if (threads == 1) return RunAlone(recurrence);
+
+  const std::int64_t longest = std::min<std::int64_t>(steps / threads / 8, 1000);
+  const std::int64_t memory = MemoryAt(recurrence, steps / 2, longest);
+  const auto chunks = memory < longest ? AllocateBuffer<Chunk<State>>(threads) : nullptr;
+  if (!chunks) return RunAlone(recurrence);
+  return RunInChunks(recurrence, chunks.get(), threads, std::min(4 * memory, longest));
+}
+
+}  // namespace qlapack
