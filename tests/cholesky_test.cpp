@@ -7,6 +7,7 @@
 
 #include "frame/reference.h"
 #include "lapack/cholesky/potrf_threaded.h"
+#include "lapack/cholesky/potrf_tuning.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
 #include "support/matrices.h"
@@ -157,6 +158,27 @@ TEST(Cholesky, PotrfCountsElementsBeyond32Bits) {
   EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a, lda), 0);
   for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 2);
   munmap(memory, bytes);
+}
+
+TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {
+  using T = TypeParam;
+  constexpr int kLargestTile = PerPrecision<T>(672, 352, 512, 512);
+  for (const int threads : {1, 2, 3, 8, 9, 96, 200}) {
+    for (const int n : {0, 64, 65, 500, 801, 1000, 2500, 50000, 100000}) {
+      SCOPED_TRACE(testing::Message() << "n = " << n << ", " << threads << " threads");
+      const int tuned = PotrfTune<T>(n, threads, kPotrfThreads);
+      EXPECT_EQ(tuned == 1, threads == 1);
+      EXPECT_LE(tuned, n <= 128 ? std::min(threads, 4) : threads);
+      const int order = PotrfTune<T>(n, threads, kPotrfTileOrder);
+      EXPECT_GE(order, 16);
+      EXPECT_LE(order, kLargestTile);
+    }
+  }
+  EXPECT_EQ(PotrfTune<T>(1000, 4, kPotrfTileOrder), 96);
+  EXPECT_EQ(PotrfTune<T>(801, 8, kPotrfTileOrder), 64);
+  EXPECT_EQ(PotrfTune<T>(1000, 96, kPotrfThreads), PerPrecision<T>(16, 24, 32, 48));
+  EXPECT_EQ(PotrfTune<T>(60000, 96, kPotrfThreads), 96);
+  EXPECT_EQ(PotrfTune<T>(3000, 32, kPotrfPackedPanels), PerPrecision<T>(1, 1, 0, 1));
 }
 
 /// The packed form of one triangle.

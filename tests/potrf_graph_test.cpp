@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <thread>
 #include <vector>
@@ -20,16 +21,18 @@ void OnThreads(int count, Work work) {
 /// for the steps that the graph lets run at once.
 class TinyFactorization {
  public:
-  explicit TinyFactorization(int n) : n_(n), a_(n * n), ring_(PotrfTaskDag::kWindow * n) {
+  TinyFactorization(int n, int window) : n_(n), window_(window), a_(n * n), ring_(window * n) {
     for (int i = 0; i < n; ++i) {
       for (int j = i; j < n; ++j) At(i, j) = i == j ? 2 * n : 1.0 / (1 + i + j);
     }
   }
 
   void Run(const PotrfTask& task) {
-    const auto [i, j, k] = task;
+    const auto [i, j, k, steps] = task;
     if (k < i) {
-      At(i, j) -= i == j ? At(k, j) * At(k, j) : Panel(k, i) * Panel(k, j);
+      for (int step = k; step < k + steps; ++step) {
+        At(i, j) -= i == j ? At(step, j) * At(step, j) : Panel(step, i) * Panel(step, j);
+      }
     } else if (i == j) {
       At(i, i) = std::sqrt(At(i, i));
     } else {
@@ -41,15 +44,16 @@ class TinyFactorization {
 
  private:
   double& At(int i, int j) { return a_[i * n_ + j]; }
-  double& Panel(int k, int j) { return ring_[k % PotrfTaskDag::kWindow * n_ + j]; }
+  double& Panel(int k, int j) { return ring_[k % window_ * n_ + j]; }
 
   int n_;
+  int window_;
   std::vector<double> a_;
   std::vector<double> ring_;
 };
 
 std::vector<double> FactorInOrder(int n) {
-  TinyFactorization matrix(n);
+  TinyFactorization matrix(n, n);
   for (int k = 0; k < n; ++k) {
     for (int i = k; i < n; ++i) {
       for (int j = i; j < n; ++j) matrix.Run({i, j, k});
@@ -61,22 +65,36 @@ std::vector<double> FactorInOrder(int n) {
 TEST(PotrfTaskDag, OrdersTheTasksForAnyNumberOfThreads) {
   for (const int blocks : {1, 2, 3, 4, 7, 24}) {
     const std::vector<double> expected = FactorInOrder(blocks);
-    for (const int threads : {1, 2, 3, 8}) {
-      PotrfTaskDag graph(blocks);
-      TinyFactorization matrix(blocks);
-      OnThreads(threads, [&] { WorkOn(graph, [&](const PotrfTask& task) { matrix.Run(task); }); });
-      EXPECT_EQ(matrix.Values(), expected) << blocks << " blocks, " << threads << " threads";
+    for (const int window : {2, 3, std::max(2, blocks)}) {
+      for (const int threads : {1, 2, 3, 8}) {
+        PotrfTaskDag graph(blocks, window);
+        TinyFactorization matrix(blocks, window);
+        OnThreads(threads,
+                  [&] { WorkOn(graph, [&](const PotrfTask& task) { matrix.Run(task); }); });
+        EXPECT_EQ(matrix.Values(), expected)
+            << blocks << " blocks, " << threads << " threads, window " << window;
+      }
     }
   }
 }
 
+TEST(PotrfTaskDag, GivesATileAllStepsThatAreReady) {
+  const int blocks = 5;
+  PotrfTaskDag graph(blocks, blocks);
+  std::vector<PotrfTask> tasks;
+  WorkOn(graph, [&](const PotrfTask& task) { tasks.push_back(task); });
+  // A single thread works row by row, so every tile finds all the panels that it needs.
+  EXPECT_EQ(tasks.size(), 15 + 10u);
+  for (const auto& [i, j, k, steps] : tasks) EXPECT_EQ(steps, k < i ? i : 1);
+}
+
 TEST(PotrfTaskDag, HandsOutNothingThatDependsOnAFailedTile) {
   for (int run = 0; run < 50; ++run) {
-    PotrfTaskDag graph(12);
+    PotrfTaskDag graph(12, 3);
     OnThreads(4, [&] {
       WorkOn(graph, [&](const PotrfTask& task) {
         const bool isFactorization = task.i == task.j && task.i == task.k;
-        EXPECT_LE(task.k, isFactorization ? 5 : 4);
+        EXPECT_LE(task.k + task.steps - 1, isFactorization ? 5 : 4);
         if (isFactorization && task.k == 5) graph.Stop();
       });
     });

@@ -10,24 +10,26 @@ namespace qlapack {
 ///
 ///     i = j = k   factor the diagonal tile
 ///     i = k < j   solve the tile with that factor; it is now a panel of step k
-///     k < i       subtract the product of the panels (k, i) and (k, j)
+///     k < i       subtract the product of the panels (k, i) and (k, j), and the same for as many
+///                 of the next steps as have their panels: k, ..., k + steps - 1
 struct PotrfTask {
   int i;
   int j;
   int k;
+  int steps = 1;
 };
 
-/// Hands out the tasks of one factorization to any number of threads, the oldest steps first.
+/// Hands out the tasks of one factorization to any number of threads, the first block rows first:
+/// the others wait for them. Tiles that nobody waits for yet collect steps meanwhile, and get them
+/// in one product.
 ///
-/// At most kWindow steps are under way: a task of step k + kWindow is handed out only after every
+/// At most `window` steps are under way: a task of step k + window is handed out only after every
 /// update of an off-diagonal tile by step k is done. So whoever keeps copies of panels for these
-/// updates needs room for kWindow steps.
+/// updates needs room for `window` steps. They are at least 2: the last steps have no such update.
 class PotrfTaskDag {
  public:
-  static constexpr int kWindow = 3;
-
   /// For blocks x blocks tiles. Check IsAllocated() before use.
-  explicit PotrfTaskDag(int blocks);
+  PotrfTaskDag(int blocks, int window);
   bool IsAllocated() const { return words_ != nullptr; }
 
   /// A task for the calling thread; waits for one to become ready. None when all are handed out, or
@@ -42,7 +44,8 @@ class PotrfTaskDag {
  private:
   Found<PotrfTask> Look();
   std::optional<PotrfTask> ClaimInRow(int i);
-  bool IsReady(const PotrfTask& task) const;
+  bool IsReady(int i, int j, int k) const;
+  int ReadySteps(int i, int j, int k) const;
   bool HasFinished(int i, int j, int k) const { return step::Value(State(i, j)) > k; }
   void CountUpdate(int k);
 
@@ -53,7 +56,7 @@ class PotrfTaskDag {
   const StepWords words_;  // the states of the tiles, then a counter for each step
 
   SharedCounter firstOpenRow_;  // each tile of the rows before it has its last task done or running
-  SharedCounter openSteps_{kWindow};  // tasks of later steps have to wait
+  SharedCounter openSteps_;     // tasks of later steps have to wait
   SharedCounter stopped_;
 };
 

@@ -18,16 +18,16 @@ namespace {
 template <class T>
 class PackedPanels {
  public:
+  static constexpr int kWindow = 3;
+
   /// Without panels of the last block: they may be smaller, and no update needs them packed.
   PackedPanels(int blocks, int nb)
       : perStep_(blocks - 2),
         size_(std::int64_t{nb} * nb),
-        buffer_(AllocateBuffer<T>(PotrfTaskDag::kWindow * perStep_ * size_)) {}
+        buffer_(AllocateBuffer<T>(kWindow * perStep_ * size_)) {}
 
   bool IsAllocated() const { return buffer_ != nullptr; }
-  T* At(int k, int j) const {
-    return buffer_.get() + (k % PotrfTaskDag::kWindow * perStep_ + j - 1) * size_;
-  }
+  T* At(int k, int j) const { return buffer_.get() + (k % kWindow * perStep_ + j - 1) * size_; }
 
  private:
   const std::int64_t perStep_;
@@ -51,16 +51,16 @@ class Tiles {
 
   /// Returns INFO of the factorization of a diagonal tile, else 0.
   int Run(const PotrfTask& task) const {
-    const auto [i, j, k] = task;
+    const auto [i, j, k, steps] = task;
     if (k == i && i == j) return PotrfTile(triangle_, Order(i), At(i, i), lda_);
     if (k == i) {
       Solve(k, j);
     } else if (i == j) {
-      UpdateDiagonal(j, k);
-    } else if (panels_ != nullptr) {
+      UpdateDiagonal(j, k, steps);
+    } else if (panels_ != nullptr && steps == 1) {
       UpdateFromPacked(i, j, k);
-    } else {
-      UpdateInPlace(i, j, k);
+    } else {  // one product for several steps is faster than packed panels are
+      UpdateInPlace(i, j, k, steps);
     }
     return 0;
   }
@@ -89,20 +89,22 @@ class Tiles {
     }
   }
 
+  // The panels of consecutive steps lie one after the other, so they are one panel to the BLAS.
+
   /// A(j,j) -= U(k,j)^H U(k,j), or L(j,k) L(j,k)^H.
-  void UpdateDiagonal(int j, int k) const {
-    blas::Herk(triangle_, isUpper_ ? kAdjoint<T> : Op::None, Order(j), nb_, Real<T>(-1), At(k, j),
-               lda_, Real<T>(1), At(j, j), lda_);
+  void UpdateDiagonal(int j, int k, int steps) const {
+    UpdateTriangle(triangle_, isUpper_ ? kAdjoint<T> : Op::None, Order(j), steps * nb_, At(k, j),
+                   lda_, At(j, j), lda_);
   }
 
   /// A(i,j) -= U(k,i)^H U(k,j), or A(j,i) -= L(j,k) L(i,k)^H.
-  void UpdateInPlace(int i, int j, int k) const {
+  void UpdateInPlace(int i, int j, int k, int steps) const {
     if (isUpper_) {
-      blas::Gemm(kAdjoint<T>, Op::None, nb_, Order(j), nb_, T(-1), At(k, i), lda_, At(k, j), lda_,
-                 T(1), At(i, j), lda_);
+      blas::Gemm(kAdjoint<T>, Op::None, nb_, Order(j), steps * nb_, T(-1), At(k, i), lda_, At(k, j),
+                 lda_, T(1), At(i, j), lda_);
     } else {
-      blas::Gemm(Op::None, kAdjoint<T>, Order(j), nb_, nb_, T(-1), At(k, j), lda_, At(k, i), lda_,
-                 T(1), At(i, j), lda_);
+      blas::Gemm(Op::None, kAdjoint<T>, Order(j), nb_, steps * nb_, T(-1), At(k, j), lda_, At(k, i),
+                 lda_, T(1), At(i, j), lda_);
     }
   }
 
@@ -133,7 +135,7 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   const int nb = plan.tileOrder;
   const int blocks = (n + nb - 1) / nb;
   int info = 0;
-  PotrfTaskDag graph(blocks);
+  PotrfTaskDag graph(blocks, plan.packsPanels ? PackedPanels<T>::kWindow : blocks);
   if (!graph.IsAllocated()) {
     fortran::potrf_netlib<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
     return info;

@@ -39,7 +39,45 @@ int FactorLeaf(Triangle triangle, int n, T* a, std::int64_t lda) {
   return info;
 }
 
+/// The order up to which a triangle is computed as a whole square, of which half is thrown away.
+constexpr int kSquare = 16;
+
+/// C -= op(A) op(B)^H, with C m x n.
+template <class T>
+void Subtract(Op op, int m, int n, int k, const T* a, const T* b, int ld, T beta, T* c, int ldc) {
+  blas::Gemm(op, op == Op::None ? kAdjoint<T> : Op::None, m, n, k, T(-1), a, ld, b, ld, beta, c,
+             ldc);
+}
+
 }  // namespace
+
+template <class T>
+void UpdateTriangle(Triangle triangle, Op op, int n, int k, const T* a, int lda, T* c, int ldc) {
+  if constexpr (kIsComplex<T>) {  // their small products are no faster than this
+    return blas::Herk(triangle, op, n, k, Real<T>(-1), a, lda, Real<T>(1), c, ldc);
+  }
+  const bool isUpper = triangle == Triangle::Upper;
+  if (n <= kSquare) {
+    T square[kSquare * kSquare];
+    Subtract(op, n, n, k, a, a, lda, T(0), square, kSquare);
+    for (std::int64_t j = 0; j < n; ++j) {
+      const int begin = isUpper ? 0 : j;
+      const int end = isUpper ? j + 1 : n;
+      for (int i = begin; i < end; ++i) c[i + j * ldc] += square[i + j * kSquare];
+    }
+    return;
+  }
+  const int head = (n / 2 + kSquare - 1) / kSquare * kSquare;
+  const int tail = n - head;
+  const T* const rest = a + head * (op == Op::None ? 1 : std::int64_t{lda});
+  UpdateTriangle(triangle, op, head, k, a, lda, c, ldc);
+  if (isUpper) {
+    Subtract(op, head, tail, k, a, rest, lda, T(1), c + head * std::int64_t{ldc}, ldc);
+  } else {
+    Subtract(op, tail, head, k, rest, a, lda, T(1), c + head, ldc);
+  }
+  UpdateTriangle(triangle, op, tail, k, rest, lda, c + head * (std::int64_t{ldc} + 1), ldc);
+}
 
 template <class T>
 int PotrfTile(Triangle triangle, int n, T* a, int lda) {
@@ -53,13 +91,14 @@ int PotrfTile(Triangle triangle, int n, T* a, int lda) {
   if (const int info = PotrfTile(triangle, head, a, lda)) return info;
   TileTrsm(isUpper ? Side::Left : Side::Right, triangle, kAdjoint<T>, Diagonal::NonUnit,
            isUpper ? head : tail, isUpper ? tail : head, a, lda, panel, lda);
-  blas::Herk(triangle, isUpper ? kAdjoint<T> : Op::None, tail, head, Real<T>(-1), panel, lda,
-             Real<T>(1), rest, lda);
+  UpdateTriangle(triangle, isUpper ? kAdjoint<T> : Op::None, tail, head, panel, lda, rest, lda);
   const int info = PotrfTile(triangle, tail, rest, lda);
   return info == 0 ? 0 : head + info;
 }
 
-#define QLAPACK_DEFINE(letter, T) template int PotrfTile(Triangle, int, T*, int);
+#define QLAPACK_DEFINE(letter, T)                                               \
+  template void UpdateTriangle(Triangle, Op, int, int, const T*, int, T*, int); \
+  template int PotrfTile(Triangle, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

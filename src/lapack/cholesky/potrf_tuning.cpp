@@ -1,24 +1,147 @@
 #include "lapack/cholesky/potrf_tuning.h"
 
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
 #include "frame/element.h"
+#include "frame/tuning.h"
 
 namespace qlapack {
+namespace {
+
+constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
+
+/// Each setting serves the orders up to its size, from the one before on.
+template <class T>
+constexpr std::array kSizes = PerPrecision<T>(
+    std::array{64,    128,   256,   300,   320,   384,   400,   448,  500,  512,
+               600,   800,   1000,  2000,  3000,  4500,  5000,  6000, 8000, 10000,
+               12000, 15000, 16000, 20000, 30000, 40000, 50000, 60000},
+    std::array{64, 128, 192, 256, 320, 448, 500, 512, 600, 800, 1000, 2000, 3000, 5000, 8000, 10000,
+               15000, 40000, 50000},
+    std::array{64,   128,  192,  256,  384,   448,   500,   600,   800,   1000,  2000, 3000,
+               4000, 5000, 6000, 8000, 10000, 12000, 15000, 20000, 40000, 50000, 60000},
+    std::array{128, 192, 256, 320, 384, 448, 500, 512, 600, 800, 1000, 2000, 3000, 5000, 8000,
+               10000, 15000, 40000, 50000});
+
+/// A setting for sizes up to this one.
+struct UpTo {
+  int size;
+  int setting;
+};
+
+template <class Steps>
+int SettingAt(const Steps& steps, int size) {
+  return std::find_if(steps.begin(), steps.end() - 1,
+                      [=](const UpTo& step) { return size <= step.size; })
+      ->setting;
+}
+
+/// More threads than this would wait for each other.
+template <class T>
+constexpr std::array kMostThreads =
+    PerPrecision<T>(std::array{UpTo{320, 4}, UpTo{448, 8}, UpTo{800, 12}, UpTo{1000, 16},
+                               UpTo{2000, 32}, UpTo{3000, 64}, UpTo{60000, 96}},
+                    std::array{UpTo{192, 4}, UpTo{320, 8}, UpTo{600, 12}, UpTo{800, 16},
+                               UpTo{1000, 24}, UpTo{2000, 48}, UpTo{50000, 96}},
+                    std::array{UpTo{192, 4}, UpTo{384, 8}, UpTo{600, 16}, UpTo{800, 24},
+                               UpTo{1000, 32}, UpTo{2000, 64}, UpTo{60000, 96}},
+                    std::array{UpTo{128, 4}, UpTo{256, 8}, UpTo{500, 16}, UpTo{800, 32},
+                               UpTo{1000, 48}, UpTo{50000, 96}});
+
+/// The order of tiles for a single thread.
+template <class T>
+constexpr std::array kTilesOfOne =
+    PerPrecision<T>(std::array{UpTo{500, 288}, UpTo{600, 160}, UpTo{60000, 512}},
+                    std::array{UpTo{600, 256}, UpTo{800, 224}, UpTo{50000, 256}},
+                    std::array{UpTo{500, 256}, UpTo{600, 320}, UpTo{60000, 512}},
+                    std::array{UpTo{600, 320}, UpTo{50000, 512}});
+
+/// The orders of tiles for 2, 4, ... threads that are best at one size: measured up to 8 threads,
+/// and in proportion for more.
+struct Measured {
+  int size;
+  std::array<int, kThreads.size() - 1> orders;
+};
+
+// clang-format off
+template <class T>
+constexpr std::array kMeasured = PerPrecision<T>(
+    std::array{
+        Measured{   64, { 32,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{  128, { 64,  32,  32,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{  500, {128,  64,  48,  48,  48,  32,  32,  32,  32,  32,  32}},
+        Measured{ 1000, {160,  96,  64,  64,  64,  64,  64,  64,  64,  64,  64}},
+        Measured{ 5000, {352, 288, 240, 240, 208, 176, 160, 128, 128, 112, 112}},
+        Measured{60000, {512, 512, 512, 512, 512, 352, 352, 352, 352, 352, 352}}},
+    std::array{
+        Measured{   64, { 96,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{  128, { 64,  32,  32,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{  500, {128,  64,  32,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{ 1000, {128,  96,  64,  64,  64,  48,  48,  48,  48,  48,  48}},
+        Measured{ 5000, {352, 256, 240, 240, 208, 176, 160, 128, 128, 112, 112}},
+        Measured{50000, {256, 256, 256, 256, 256, 352, 224, 352, 224, 352, 352}}},
+    std::array{
+        Measured{   64, { 32,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{  128, { 64,  32,  32,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{  500, {128,  64,  48,  48,  48,  32,  32,  32,  32,  32,  32}},
+        Measured{ 1000, {224,  96,  64,  64,  64,  64,  64,  64,  64,  64,  64}},
+        Measured{ 5000, {320, 240, 240, 240, 208, 176, 160, 128, 128, 112, 112}},
+        Measured{60000, {384, 384, 384, 384, 384, 240, 240, 240, 240, 240, 240}}},
+    std::array{
+        Measured{  128, { 48,  32,  32,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{  500, {128,  64,  48,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{ 1000, { 96,  96,  64,  32,  32,  32,  32,  32,  32,  32,  32}},
+        Measured{ 5000, {288, 224, 224, 192, 160, 144, 128, 112, 112,  96,  96}},
+        Measured{50000, {384, 384, 384, 256, 256, 256, 256, 256, 256, 256, 256}}});
+// clang-format on
+
+/// Between two measured sizes the order changes in proportion.
+template <class T>
+int TileOrder(int size, std::size_t threadIndex) {
+  if (threadIndex == 0) return SettingAt(kTilesOfOne<T>, size);
+  const Measured* above = kMeasured<T>.data();
+  while (above->size < size) ++above;
+  const int order = above->orders[threadIndex - 1];
+  if (above->size == size) return order;
+
+  constexpr int kUnit = 16;
+  const Measured& below = above[-1];
+  const int step = order - below.orders[threadIndex - 1];
+  const int between = step * std::int64_t{size - below.size} / (above->size - below.size);
+  return (below.orders[threadIndex - 1] + between + kUnit / 2) / kUnit * kUnit;
+}
+
+/// Packing a panel once for all its products pays above this order.
+template <class T>
+int LargestUnpacked(int threads) {
+  constexpr int kNever = INT32_MAX, kAlways = -1;
+  if (threads <= 24) return PerPrecision<T>(2999, 2999, kAlways, kAlways);
+  if (threads <= 48) return PerPrecision<T>(2999, 2999, 3000, kAlways);
+  return PerPrecision<T>(6999, 4999, threads <= 96 ? 4000 : kNever, kAlways);
+}
+
+}  // namespace
 
 template <class T>
 int PotrfTune(int n, int threads, int kind) {
+  const int size = kSizes<T>[ThresholdIndex(kSizes<T>.data(), kSizes<T>.size(), n)];
+  const std::size_t threadIndex = ThresholdIndex(kThreads.data(), kThreads.size(), threads);
   switch (kind) {
     case kPotrfThreads:
-      return threads;
+      return std::min({threads, kThreads[threadIndex], SettingAt(kMostThreads<T>, size)});
     case kPotrfTileOrder:
-      return threads == 1 ? 256 : n < 400 ? 32 : n < 1500 ? 64 : n < 3000 ? 128 : 256;
+      return TileOrder<T>(size, threadIndex);
     case kPotrfPackedPanels:
-      return 0;
+      return n > LargestUnpacked<T>(threads);
     case kPotrfMinimalOrder:
       return 60;
     default:
       return 0;
   }
 }
+
 #define QLAPACK_DEFINE(letter, T) template int PotrfTune<T>(int, int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
