@@ -13,7 +13,6 @@ extern "C" void xerbla_(const char* name, const int* position, Length nameLength
 // clang-format off
 template <class T> using GetrfCall = void(const int*, const int*, T*, const int*, int*, int*);
 template <class T> using PotrfCall = void(const char*, const int*, T*, const int*, int*, Length);
-template <class T> using Lauu2Call = void(const char*, const int*, T*, const int*, int*, Length);
 template <class T> using TrtriCall = void(const char*, const char*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
 // clang-format on
@@ -22,7 +21,6 @@ QLAPACK_FORTRAN_ALIKE(getrf, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(getrf2, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
-QLAPACK_FORTRAN_ALIKE(lauu2, Lauu2Call)
 QLAPACK_FORTRAN_ALIKE(trti2, TrtriCall)
 QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
 
@@ -60,13 +58,6 @@ int Potrf2(Triangle triangle, int n, T* a, int lda) {
   int info = 0;
   fortran::potrf2<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
   return info;
-}
-
-/// U U^H or L^H L of a triangular factor, in its place, unblocked.
-template <class T>
-void Lauu2(Triangle triangle, int n, T* a, int lda) {
-  int info = 0;
-  fortran::lauu2<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
 }
 
 /// The inverse of a triangular matrix, in its place, unblocked.

@@ -1,6 +1,6 @@
 #include "lapack/cholesky/potri_threaded.h"
 
-#include "frame/lapack.h"
+#include "frame/blas.h"
 #include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/cholesky/potri_graph.h"
@@ -9,11 +9,26 @@
 namespace qlapack {
 namespace {
 
+/// A product of triangular factors as SquareTile gives it, for small orders. Each element goes to
+/// its place as soon as nothing else needs the factor's element there.
+template <class T>
+void SquareLeaf(Triangle triangle, int n, T* a, std::int64_t lda) {
+  const bool isUpper = triangle == Triangle::Upper;
+  const auto x = [&](int i, int j) -> T& { return isUpper ? a[i + j * lda] : a[j + i * lda]; };
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i <= j; ++i) {
+      T sum = 0;
+      for (int k = j; k < n; ++k) sum += x(i, k) * Conj(x(j, k));
+      x(i, j) = sum;
+    }
+  }
+}
+
 /// X X^H of an upper triangular tile in its place, or X^H X of a lower one.
 template <class T>
 void SquareTile(Triangle triangle, int n, T* a, int lda) {
   constexpr int kLeaf = 16;
-  if (n <= kLeaf) return lapack::Lauu2(triangle, n, a, lda);
+  if (n <= kLeaf) return SquareLeaf(triangle, n, a, lda);
   const int head = (n / 2 + kLeaf - 1) / kLeaf * kLeaf;
   const TriangleTiles<T> x = {triangle, n, head, a, lda};
 
