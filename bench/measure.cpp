@@ -25,10 +25,11 @@ double SecondsOf(Experiment& experiment) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// The fastest call of several: the first ones also start threads and touch memory.
+/// The fastest call of several: the first ones also start threads and touch memory, and on a busy
+/// machine it takes some tenths of a second until each thread has a processor of its own.
 Measurement Run(Experiment& experiment) {
   constexpr double kEnoughSeconds = 0.5;
-  constexpr int kFewest = 3, kMost = 50;
+  constexpr int kFewest = 3, kMost = 500;
   double fastest = SecondsOf(experiment);
   double total = fastest;
   for (int calls = 1; calls < kFewest || (total < kEnoughSeconds && calls < kMost); ++calls) {
