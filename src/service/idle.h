@@ -7,7 +7,8 @@
 class Idle {
  public:
   void operator()() {
-    if (++passes_ <= kPassesBeforeYield) {
+    if (passes_ < kPassesBeforeYield) {
+      ++passes_;
       Pause();
     } else {
       sched_yield();
@@ -15,8 +16,8 @@ class Idle {
   }
 
  private:
-  /// Time for many a task to end. Linux puts a thread that yields behind all
-  /// others on its core for several milliseconds, even behind those of the lowest priority.
+  /// Time for many a task to end. Linux puts a thread that yields behind all others on its core for
+  /// several milliseconds, even behind those of the lowest priority.
   static constexpr int kPassesBeforeYield = 5000;
 
   static void Pause() {
