@@ -65,11 +65,12 @@ void ForEachSetting(Check check) {
 
 // ---- ?POTRI ----------------------------------------------------------------------------------
 
-/// A positive definite matrix, and its factor in one triangle with NaN around it.
+/// A positive definite matrix, and its factor in one triangle with NaN around it. There is a column
+/// too many behind it: the BLAS's complex dot products look at one element beyond a row.
 template <class T>
 struct CholeskyCase {
   CholeskyCase(Triangle triangle, int n)
-      : triangle(triangle), a(RandomPositiveDefinite<T>(n, n)), factor(n, n, n + 3) {
+      : triangle(triangle), a(RandomPositiveDefinite<T>(n, n)), factor(n, n + 1, n + 3) {
     for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), n, &factor(0, j));
     lapack::Potrf2(triangle, n, factor.data.data(), factor.ld);
     for (int j = 0; j < n; ++j) {
