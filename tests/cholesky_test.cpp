@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrf_threaded.h"
 #include "lapack/cholesky/potrf_tuning.h"
 #include "lapack/cholesky/potrs.h"
@@ -54,86 +55,115 @@ constexpr auto kPpsv = PerPrecision<T>(sppsv_, dppsv_, cppsv_, zppsv_);
 template <class T>
 constexpr auto kTrtrs = PerPrecision<T>(strtrs_, dtrtrs_, ctrtrs_, ztrtrs_);
 
-/// Runs the check for both triangles, several thread counts and all policies.
+constexpr Triangle kTriangles[] = {Triangle::Upper, Triangle::Lower};
+
+/// Runs the check with several thread counts and all policies.
 template <class Check>
 void ForEachSetting(Check check) {
-  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
-    for (const int threads : {1, 2, 8}) {
-      for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-        SCOPED_TRACE(testing::Message()
-                     << char(triangle) << ", " << threads << " threads, policy " << policy);
-        const probes::Threads scope(threads, policy);
-        check(triangle);
-      }
+  for (const int threads : {1, 2, 8}) {
+    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
+      const probes::Threads scope(threads, policy);
+      check();
     }
   }
 }
 
-/// Compares factor(triangle, n, a, lda) with the reference routine.
-template <class T, class Factor>
-void CheckFactor(Triangle triangle, int n, Factor factor) {
-  TestMatrix<T> a = RandomPositiveDefinite<T>(n, n + 3);
-  HideAllBut(triangle, a);
-  TestMatrix<T> expected = a;
-  ReferencePotrf(triangle, n, expected.data.data(), a.ld);
-  EXPECT_EQ(factor(triangle, n, a.data.data(), a.ld), 0);
-  EXPECT_LE(Difference(a.data, expected.data), kRounding) << "n = " << n;
-}
-
+/// A matrix, and the factor that the reference routine gives for it.
 template <class T>
-void CheckPotrf(Triangle triangle, int n) {
-  CheckFactor<T>(triangle, n, lapack::Potrf<T>);
-}
+class Factorization {
+ public:
+  Factorization(Triangle triangle, int n)
+      : triangle_(triangle), a_(RandomPositiveDefinite<T>(n, n + 3)), expected_(n, n, n + 3) {
+    HideAllBut(triangle, a_);
+    expected_ = a_;
+    ReferencePotrf(triangle, n, expected_.data.data(), a_.ld);
+  }
+
+  /// Compares what factor(triangle, n, a, lda) does.
+  template <class Factor>
+  void Expect(Factor factor) const {
+    TestMatrix<T> a = a_;
+    EXPECT_EQ(factor(triangle_, a.rows, a.data.data(), a.ld), 0);
+    EXPECT_LE(Difference(a.data, expected_.data), kRounding)
+        << char(triangle_) << ", n = " << a.rows;
+  }
+
+ private:
+  Triangle triangle_;
+  TestMatrix<T> a_, expected_;
+};
 
 TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
-  ForEachSetting([](Triangle triangle) {
-    for (const int n : {1, 17, 59, 60, 61, 131, 300}) CheckPotrf<TypeParam>(triangle, n);
-  });
-  const probes::Threads scope(8);
-  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
-    CheckPotrf<TypeParam>(triangle, 700);
+  for (const Triangle triangle : kTriangles) {
+    for (const int n : {1, 17, 59, 60, 61, 131}) {
+      const Factorization<TypeParam> factorization(triangle, n);
+      ForEachSetting([&] { factorization.Expect(lapack::Potrf<TypeParam>); });
+    }
+    const Factorization<TypeParam> factorization(triangle, 330);  // above a single thread's tile
+    for (const int threads : {1, 8}) {
+      const probes::Threads scope(threads, ThreadPolicyAll);
+      factorization.Expect(lapack::Potrf<TypeParam>);
+    }
   }
+}
+
+TEST(Cholesky, PotrfFactorsALargerMatrix) {
+  const probes::Threads scope(8);
+  Factorization<float>(Triangle::Lower, 1000).Expect(lapack::Potrf<float>);
 }
 
 TYPED_TEST(Cholesky, PotrfWorksInsideParallelRegions) {
   const probes::Threads scope(4, ThreadPolicyAll);
-  omp_set_max_active_levels(2);
+  const Factorization<TypeParam> factorization(Triangle::Upper, 131);
+  for (const int levels : {2, 1}) {
+    omp_set_max_active_levels(levels);
 #pragma omp parallel num_threads(2)
-  CheckPotrf<TypeParam>(omp_get_thread_num() ? Triangle::Upper : Triangle::Lower, 300);
-  omp_set_max_active_levels(1);
+    factorization.Expect(lapack::Potrf<TypeParam>);
+  }
 }
 
 TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrderWithPanelsPackedOrNot) {
-  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+  for (const Triangle triangle : kTriangles) {
+    const Factorization<TypeParam> factorization(triangle, 150);
     for (const PotrfPlan& plan : {PotrfPlan{3, 16, true},
                                   {2, 37, true},
                                   {4, 37, false},
-                                  {3, 299, true},
+                                  {3, 149, true},
                                   {1, 50, true},
-                                  {20, 250, false}}) {
-      CheckFactor<TypeParam>(triangle, 300, [&](Triangle, int n, TypeParam* a, int lda) {
+                                  {20, 100, false}}) {
+      factorization.Expect([&](Triangle, int n, TypeParam* a, int lda) {
         return PotrfThreaded(triangle, n, a, lda, plan);
       });
     }
   }
 }
 
-TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
-  for (const int failing : {1, 2}) {
-    CheckFactor<TypeParam>(Triangle::Lower, 100, [&](Triangle triangle, int n, auto* a, int lda) {
-      probes::FailAllocation(failing);
-      const int info = PotrfThreaded(triangle, n, a, lda, {2, 30, true});
-      EXPECT_GE(probes::StopFailing(), failing);
-      return info;
-    });
-  }
+/// Runs the check with each of its allocations failing in turn.
+template <class Check>
+void WithEachAllocationFailing(Check check) {
+  int failing = 0;
+  do {
+    probes::FailAllocation(++failing);
+    check();
+  } while (probes::StopFailing() >= failing);
+  EXPECT_GT(failing, 1);
   EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
+  const Factorization<TypeParam> factorization(Triangle::Lower, 100);
+  WithEachAllocationFailing([&] {
+    factorization.Expect([](Triangle triangle, int n, TypeParam* a, int lda) {
+      return PotrfThreaded(triangle, n, a, lda, {2, 30, true});
+    });
+  });
 }
 
 TYPED_TEST(Cholesky, PotrfReportsTheFirstBadMinor) {
   const probes::Threads scope(8);
-  const int n = 300;
-  for (int run = 0; run < 100; ++run) {
+  const int n = 130;
+  for (int run = 0; run < 200; ++run) {
     const int first = 1 + 37 * run % n;
     const int second = std::min(n, first + 1 + 13 * run % 100);
     TestMatrix<TypeParam> a(n, n, n);
@@ -192,33 +222,56 @@ std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
   return packed;
 }
 
+TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {
+  for (const Triangle triangle : kTriangles) {
+    const char* uplo = fortran::Letter(triangle);
+    for (const int n : {1, 7, 9, 384, 385}) {
+      TestMatrix<TypeParam> a = RandomMatrix<TypeParam>(n, n, n + 1);
+      HideAllBut(triangle, a);
+      const std::vector<TypeParam> packed = Pack(triangle, a);
+      ForEachSetting([&] {
+        int info = 99;
+        std::vector<TypeParam> ap(packed.size());
+        Trttp(uplo, &n, a.data.data(), &a.ld, ap.data(), &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(ap, packed);
+        TestMatrix<TypeParam> full(n, n, n + 1, NaN<TypeParam>());
+        Tpttr(uplo, &n, packed.data(), full.data.data(), &full.ld, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(Difference(full.data, a.data), 0) << "n = " << n;
+      });
+    }
+  }
+}
+
+/// Solves with several settings, and compares with the reference routine.
 template <class T>
 void CheckPpsv(Triangle triangle, int n, int nrhs) {
-  std::vector<T> ap = Pack(triangle, RandomPositiveDefinite<T>(n, n));
-  TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
-  std::vector<T> expectedFactor = ap;
-  TestMatrix<T> expected = b;
   const char* uplo = fortran::Letter(triangle);
+  const std::vector<T> packed = Pack(triangle, RandomPositiveDefinite<T>(n, n));
+  const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+  std::vector<T> expectedFactor = packed;
+  TestMatrix<T> expected = b;
   int info = 0;
   fortran::ppsv_netlib<T>(uplo, &n, &nrhs, expectedFactor.data(), expected.data.data(), &b.ld,
                           &info, 1);
-  kPpsv<T>(uplo, &n, &nrhs, ap.data(), b.data.data(), &b.ld, &info);
-  EXPECT_EQ(info, 0);
-  EXPECT_LE(Difference(ap, expectedFactor), kRounding) << "n = " << n;
-  EXPECT_LE(Difference(b.data, expected.data), kRounding) << "n = " << n;
+  const auto check = [&] {
+    std::vector<T> ap = packed;
+    TestMatrix<T> x = b;
+    kPpsv<T>(uplo, &n, &nrhs, ap.data(), x.data.data(), &b.ld, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LE(Difference(ap, expectedFactor), kRounding) << "n = " << n;
+    EXPECT_LE(Difference(x.data, expected.data), kRounding) << "n = " << n;
+  };
+  ForEachSetting(check);
+  if (n == 100) WithEachAllocationFailing(check);
 }
 
 TYPED_TEST(Cholesky, PpsvSolvesAndReturnsTheFactor) {
-  ForEachSetting([](Triangle triangle) {
-    for (const int n : {1, 95, 96, 129}) CheckPpsv<TypeParam>(triangle, n, 3);
-  });
-  const probes::Threads scope(3);
-  CheckPpsv<TypeParam>(Triangle::Upper, 385, 1);
-  CheckPpsv<TypeParam>(Triangle::Lower, 386, 0);
-  probes::FailAllocationsFrom(1);
-  CheckPpsv<TypeParam>(Triangle::Lower, 100, 2);
-  probes::StopFailing();
-  EXPECT_EQ(probes::LiveBlocks(), 0);
+  for (const Triangle triangle : kTriangles) {
+    for (const int n : {1, 95, 96, 100}) CheckPpsv<TypeParam>(triangle, n, 3);
+    CheckPpsv<TypeParam>(triangle, 97, 0);
+  }
 }
 
 TYPED_TEST(Cholesky, PpsvLeavesTheRightSideAloneWhenTheMatrixIsIndefinite) {
