@@ -1,31 +1,113 @@
-// The BLAS's matrix product: the speed that factorizations can hope for. It is the same with every
-// LAPACK library.
+// The matrix product that factorizations live on: this library's engine beside the BLAS's.
+
+#include <dlfcn.h>
 
 #include "experiment.h"
 #include "frame/blas.h"
+#include "gemm/gemm.h"
 
 namespace qlapack::bench {
 namespace {
 
+/// The engine is not exported, so this program has it built in, to measure for the library.
+bool IsLibraryLoaded() { return dlsym(RTLD_DEFAULT, "QLAPACKGetVersion") != nullptr; }
+
+/// C := A B for square matrices; the residual is that of C x = A (B x).
 template <class T>
 class Product : public Experiment {
  public:
-  explicit Product(int n) : n_(n), a_(RandomNumbers<T>(std::int64_t{n} * n)), c_(a_.size()) {}
+  explicit Product(int n)
+      : n_(n),
+        a_(RandomNumbers<T>(std::int64_t{n} * n)),
+        b_(a_.rbegin(), a_.rend()),
+        c_(a_.size()) {}
 
   void Prepare() override {}
   void Call() override {
-    blas::Gemm(Op::None, Op::None, n_, n_, n_, T(1), a_.data(), n_, a_.data(), n_, T(0), c_.data(),
-               n_);
+    if (usesEngine_) {
+      GemmComputeWrapper(kPackedNone, kNoTrans, kNoTrans, n_, n_, n_, a_.data(), n_, b_.data(), n_,
+                         c_.data(), n_, T(1), T(0));
+    } else {
+      blas::Gemm(Op::None, Op::None, n_, n_, n_, T(1), a_.data(), n_, b_.data(), n_, T(0),
+                 c_.data(), n_);
+    }
   }
-  double Residual() const override { return 0; }
+  double Residual() const override {
+    const std::vector<T> x = RandomNumbers<T>(n_);
+    std::vector<T> bx(n_), difference(n_);
+    blas::Gemv(Op::None, n_, n_, T(1), b_.data(), n_, x.data(), 1, T(0), bx.data(), 1);
+    blas::Gemv(Op::None, n_, n_, T(1), a_.data(), n_, bx.data(), 1, T(0), difference.data(), 1);
+    blas::Gemv(Op::None, n_, n_, T(-1), c_.data(), n_, x.data(), 1, T(1), difference.data(), 1);
+    return LargestOf(difference) / (n_ * std::numeric_limits<Real<T>>::epsilon());
+  }
   double GigaFlops() const override { return GigaFlopsOf<T>(1.0 * n_ * n_ * n_); }
 
+ protected:
+  const bool usesEngine_ = IsLibraryLoaded();
+  const int n_;
+  const std::vector<T> a_, b_;
+  std::vector<T> c_;
+};
+
+/// The same as a factorization does it: some columns of A at a time, packed once, update C. Each
+/// thread updates tiles of its own.
+template <class T>
+class PanelProduct : public Product<T> {
+ public:
+  explicit PanelProduct(int n) : Product<T>(n), packed_(std::int64_t{n} * kWidth) {}
+
+  void Prepare() override { std::fill(c_.begin(), c_.end(), T(0)); }
+  void Call() override {
+#pragma omp parallel
+    for (int p = 0; p < n_; p += kWidth) {
+      const int depth = std::min(kWidth, n_ - p);
+      if (usesEngine_) Pack(p, depth);
+#pragma omp for collapse(2) schedule(dynamic)
+      for (int j = 0; j < n_; j += kWidth) {
+        for (int i = 0; i < n_; i += kRows) Update(i, j, p, depth);
+      }
+    }
+  }
+
  private:
-  int n_;
-  std::vector<T> a_, c_;
+  using Product<T>::usesEngine_;
+  using Product<T>::n_;
+  using Product<T>::a_;
+  using Product<T>::b_;
+  using Product<T>::c_;
+  static constexpr int kWidth = 192;
+  static constexpr int kUnit = 48;  // whole register blocks of every precision
+  static constexpr int kRows = 10 * kUnit;
+
+  std::int64_t At(int i, int j) const { return i + std::int64_t{j} * n_; }
+
+  void Pack(int p, int depth) {
+#pragma omp for
+    for (int i = 0; i < n_; i += kUnit) {
+      GemmPackWrapper(kPackedA, kNoTrans, std::min(kUnit, n_ - i), depth, &a_[At(i, p)], n_,
+                      &packed_[std::int64_t{i} * depth]);
+    }
+  }
+
+  void Update(int i, int j, int p, int depth) {
+    const int rows = std::min(kRows, n_ - i);
+    const int columns = std::min(kWidth, n_ - j);
+    const T* const b = &b_[At(p, j)];
+    T* const c = &c_[At(i, j)];
+    if (usesEngine_) {
+      GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, rows, columns, depth,
+                         &packed_[std::int64_t{i} * depth], n_, b, n_, c, n_, T(1), T(1));
+    } else {
+      blas::Gemm(Op::None, Op::None, rows, columns, depth, T(1), &a_[At(i, p)], n_, b, n_, T(1), c,
+                 n_);
+    }
+  }
+
+  std::vector<T> packed_;
 };
 
 const Register<Product> product("gemm", {500, 2000, 5000});
+const Register<PanelProduct> panelProduct("gemm-panel", {500, 2000, 5000});
 
 }  // namespace
 }  // namespace qlapack::bench

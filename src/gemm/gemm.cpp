@@ -100,8 +100,8 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
   OnTeam(threads, [&](int member, int members) {
     const Range mine = Share(threads, members, member);
     for (std::int64_t part = mine.begin; part < mine.end; ++part) {
-      GemmTeamWorker(product, ShareInUnits(m, GemmTraits<T>::kMr, grid.rows, part % grid.rows),
-                     ShareInUnits(n, GemmTraits<T>::kNr, grid.columns, part / grid.rows));
+      GemmTeamWorker(product, ShareInUnits(m, TileShape<T>::kRows, grid.rows, part % grid.rows),
+                     ShareInUnits(n, TileShape<T>::kColumns, grid.columns, part / grid.rows));
     }
   });
 }

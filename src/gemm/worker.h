@@ -4,6 +4,7 @@
 #include "frame/buffer.h"
 #include "gemm/kernel.h"
 #include "gemm/packing.h"
+#include "gemm/tile.h"
 
 namespace qlapack {
 
@@ -45,11 +46,10 @@ const T* PackedBlock(const GemmOperand<T, Which>& operand, Range lines, Range st
 /// B, such a block takes at most 448 KiB of the cache; there are equally many rows in all blocks.
 template <class T>
 std::int64_t RowsOfBlock(std::int64_t rows, std::int64_t depth) {
-  constexpr std::int64_t kMr = GemmTraits<T>::kMr;
+  constexpr std::int64_t kUnit = TileShape<T>::kRows;
   const std::int64_t lines = 448 * 1024 / sizeof(T) / std::min(depth, GemmTraits<T>::kKc);
-  const std::int64_t panels = (lines - GemmTraits<T>::kNr) / kMr;
-  const std::int64_t blocks = (rows + panels * kMr - 1) / (panels * kMr);
-  return ShareInUnits(rows, kMr, blocks, 0).Count();
+  const std::int64_t most = (lines - GemmTraits<T>::kNr) / kUnit * kUnit;
+  return ShareInUnits(rows, kUnit, (rows + most - 1) / most, 0).Count();
 }
 
 /// Where the packed blocks of one worker are kept, and how large they are.
@@ -82,11 +82,22 @@ void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns,
 
 inline constexpr std::int64_t kStackBytes = 512 * 1024;
 
+/// Every block of B costs another packing of A, so it should be large. But all blocks of A pass by
+/// it: it should stay in the last cache, of which a thread has a few megabytes.
+inline constexpr std::int64_t kLargeBytes = 3 * 1024 * 1024;
+
 /// Runs work(room) with room on the stack. It must not be inlined: its caller's frame would grow.
 template <class T, class Work>
 [[gnu::noinline]] void WithStackRoom(Work work) {
   alignas(128) unsigned char room[kStackBytes];
   work(reinterpret_cast<T*>(room));
+}
+
+/// The columns of B, in whole tiles, whose packed block of `depth` steps takes at most `bytes`.
+template <class T>
+std::int64_t ColumnsWithin(std::int64_t bytes, std::int64_t depth) {
+  constexpr std::int64_t kUnit = TileShape<T>::kColumns;
+  return bytes / static_cast<std::int64_t>(sizeof(T)) / depth / kUnit * kUnit;
 }
 
 /// Computes a part of C on the calling thread.
@@ -97,19 +108,17 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   ScaleByBeta(product, rows, columns);
   if (alpha == T(0) || a.depth == 0) return;
 
-  constexpr std::int64_t kNr = GemmTraits<T>::kNr;
-  constexpr std::int64_t kLine = 128 / sizeof(T);
-  const std::int64_t kc = std::min(a.depth, GemmTraits<T>::kKc);
-  const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), a.depth);
-  const std::int64_t roomForA = a.IsPacked() ? 0 : (blockRows * kc + kLine - 1) / kLine * kLine;
-  const std::int64_t roomForB = kStackBytes / sizeof(T) - roomForA;
-  std::int64_t blockColumns = b.IsPacked() ? kPieceOfB : roomForB / kc / kNr * kNr;
+  const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
+  const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
+  const std::int64_t bytesOfA =
+      a.IsPacked() ? 0 : (blockRows * depth * sizeof(T) + 127) / 128 * 128;
+  std::int64_t blockColumns =
+      b.IsPacked() ? kPieceOfB : ColumnsWithin<T>(kStackBytes - bytesOfA, depth);
 
-  // Every block of B costs another packing of A, so it should be large.
   Buffer<T> largeB;
   if (!a.IsPacked() && !b.IsPacked() && columns.Count() > blockColumns) {
-    const std::int64_t wanted = std::min(columns.Count(), kPieceOfB);
-    largeB = AllocateBuffer<T>(wanted * kc);
+    const std::int64_t wanted = std::min(columns.Count(), ColumnsWithin<T>(kLargeBytes, depth));
+    largeB = AllocateBuffer<T>(wanted * depth);
     if (largeB) {
       blockColumns = wanted;
     } else {
@@ -117,8 +126,9 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
     }
   }
   WithStackRoom<T>([&](T* room) {
+    T* const restOfRoom = room + bytesOfA / sizeof(T);
     GemmMacroLoop(product, rows, columns,
-                  {blockRows, blockColumns, room, largeB ? largeB.get() : room + roomForA});
+                  {blockRows, blockColumns, room, largeB ? largeB.get() : restOfRoom});
   });
 }
 
