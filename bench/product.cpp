@@ -49,22 +49,23 @@ class Product : public Experiment {
   std::vector<T> c_;
 };
 
-/// The same as a factorization does it: some columns of A at a time, packed once, update C. Each
-/// thread updates tiles of its own.
+/// The same as factorizations do it: each thread computes tiles of its own, with A packed once for
+/// all of them.
 template <class T>
-class PanelProduct : public Product<T> {
+class TiledProduct : public Product<T> {
  public:
-  explicit PanelProduct(int n) : Product<T>(n), packed_(std::int64_t{n} * kWidth) {}
+  explicit TiledProduct(int n) : Product<T>(n), packed_(a_.size()) {}
 
   void Prepare() override { std::fill(c_.begin(), c_.end(), T(0)); }
   void Call() override {
 #pragma omp parallel
-    for (int p = 0; p < n_; p += kWidth) {
-      const int depth = std::min(kWidth, n_ - p);
-      if (usesEngine_) Pack(p, depth);
+    {
+      if (usesEngine_) Pack();
 #pragma omp for collapse(2) schedule(dynamic)
-      for (int j = 0; j < n_; j += kWidth) {
-        for (int i = 0; i < n_; i += kRows) Update(i, j, p, depth);
+      for (int j = 0; j < n_; j += kTile) {
+        for (int i = 0; i < n_; i += kTile) {
+          for (int p = 0; p < n_; p += kTile) Update(i, j, p);
+        }
       }
     }
   }
@@ -75,31 +76,31 @@ class PanelProduct : public Product<T> {
   using Product<T>::a_;
   using Product<T>::b_;
   using Product<T>::c_;
-  static constexpr int kWidth = 192;
-  static constexpr int kUnit = 48;  // whole register blocks of every precision
-  static constexpr int kRows = 10 * kUnit;
+  static constexpr int kTile = 192;  // whole register blocks of every precision
 
+  int Order(int i) const { return std::min(kTile, n_ - i); }
   std::int64_t At(int i, int j) const { return i + std::int64_t{j} * n_; }
+  T* PackedTile(int i, int p) { return &packed_[std::int64_t{p} * n_ + i * Order(p)]; }
 
-  void Pack(int p, int depth) {
-#pragma omp for
-    for (int i = 0; i < n_; i += kUnit) {
-      GemmPackWrapper(kPackedA, kNoTrans, std::min(kUnit, n_ - i), depth, &a_[At(i, p)], n_,
-                      &packed_[std::int64_t{i} * depth]);
+  void Pack() {
+#pragma omp for collapse(2)
+    for (int p = 0; p < n_; p += kTile) {
+      for (int i = 0; i < n_; i += kTile) {
+        GemmPackWrapper(kPackedA, kNoTrans, Order(i), Order(p), &a_[At(i, p)], n_,
+                        PackedTile(i, p));
+      }
     }
   }
 
-  void Update(int i, int j, int p, int depth) {
-    const int rows = std::min(kRows, n_ - i);
-    const int columns = std::min(kWidth, n_ - j);
+  void Update(int i, int j, int p) {
     const T* const b = &b_[At(p, j)];
     T* const c = &c_[At(i, j)];
     if (usesEngine_) {
-      GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, rows, columns, depth,
-                         &packed_[std::int64_t{i} * depth], n_, b, n_, c, n_, T(1), T(1));
+      GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, Order(i), Order(j), Order(p),
+                         PackedTile(i, p), n_, b, n_, c, n_, T(1), T(1));
     } else {
-      blas::Gemm(Op::None, Op::None, rows, columns, depth, T(1), &a_[At(i, p)], n_, b, n_, T(1), c,
-                 n_);
+      blas::Gemm(Op::None, Op::None, Order(i), Order(j), Order(p), T(1), &a_[At(i, p)], n_, b, n_,
+                 T(1), c, n_);
     }
   }
 
@@ -107,7 +108,7 @@ class PanelProduct : public Product<T> {
 };
 
 const Register<Product> product("gemm", {500, 2000, 5000});
-const Register<PanelProduct> panelProduct("gemm-panel", {500, 2000, 5000});
+const Register<TiledProduct> tiledProduct("gemm-tiles", {500, 2000, 5000});
 
 }  // namespace
 }  // namespace qlapack::bench

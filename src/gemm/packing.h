@@ -52,6 +52,17 @@ class VectorTile {
   Vector columns_[kSize];
 };
 
+/// Packs a panel of `Width` lines whose elements of one step lie together.
+template <int Width, class T>
+void CopyPanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
+  // The steps lie far apart, where no processor fetches them ahead by itself.
+  constexpr std::int64_t kAhead = 256 / sizeof(T);
+  for (std::int64_t p = 0; p < steps; ++p, source += ld, panel += Width) {
+    __builtin_prefetch(source + kAhead);
+    std::memcpy(static_cast<void*>(panel), source, Width * sizeof(T));
+  }
+}
+
 /// Packs a panel of `Width` lines, each of which lies in one piece.
 template <int Width, class T>
 void TransposePanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
@@ -76,16 +87,11 @@ void PackPanels(const GemmOperand<T, Which>& operand, Range lines, Range steps, 
   const std::int64_t depth = steps.Count();
   std::int64_t line = lines.begin;
   for (; line + kPanel <= lines.end; line += kPanel, dest += kPanel * depth) {
-    const T* source = operand.At(line, steps.begin);
+    const T* const source = operand.At(line, steps.begin);
     if (operand.form == OperandForm::StepsAdjacent) {
       TransposePanel<kPanel>(source, operand.ld, depth, dest);
     } else {
-      // The rows of a panel lie far apart, where no processor fetches them ahead by itself.
-      constexpr std::int64_t kAhead = 256 / sizeof(T);
-      for (std::int64_t p = 0; p < depth; ++p) {
-        __builtin_prefetch(source + p * operand.ld + kAhead);
-        std::copy_n(source + p * operand.ld, kPanel, dest + p * kPanel);
-      }
+      CopyPanel<kPanel>(source, operand.ld, depth, dest);
     }
   }
   for (std::int64_t p = steps.begin; p < steps.end; ++p) {
