@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <omp.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <limits>
@@ -19,7 +18,6 @@ namespace {
 
 template <class T>
 class Cholesky : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(Cholesky, Precisions);
 
 template <class T>
@@ -175,19 +173,12 @@ TYPED_TEST(Cholesky, PotrfReportsTheFirstBadMinor) {
 
 TEST(Cholesky, PotrfCountsElementsBeyond32Bits) {
   const int n = 300;
-  const int lda = 10'000'000;
-  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
-  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(memory, MAP_FAILED);
-  float* const a = static_cast<float*>(memory);
-  const auto diagonal = [&](std::int64_t i) -> float& { return a[i + i * lda]; };
-  for (int i = 0; i < n; ++i) diagonal(i) = 4;
+  const FarMatrix<float> a(n);
+  for (int i = 0; i < n; ++i) a(i, i) = 4;
 
   const probes::Threads scope(4);
-  EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a, lda), 0);
-  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 2);
-  munmap(memory, bytes);
+  EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a.Data(), a.ld), 0);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(a(i, i), 2);
 }
 
 TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {

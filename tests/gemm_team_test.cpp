@@ -38,7 +38,6 @@ TEST(TeamSlice, GivesWholeUnitsToAllButTheLastMember) {
 
 template <class T>
 class GemmTeam : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(GemmTeam, Precisions);
 
 TYPED_TEST(GemmTeam, ComputesTheProductOfTheBlas) {

@@ -1,23 +1,21 @@
 // The factorization of panels, by one thread and by teams.
 #include <gtest/gtest.h>
 #include <omp.h>
-#include <sys/mman.h>
 
 #include <limits>
-#include <thread>
 
 #include "frame/lapack.h"
 #include "lapack/lu/getrf2_team.h"
 #include "lapack/lu/getrf2_tuning.h"
 #include "support/matrices.h"
 #include "support/probes.h"
+#include "support/threads.h"
 
 namespace qlapack {
 namespace {
 
 template <class T>
 class Getrf2 : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(Getrf2, Precisions);
 
 /// The work of a team of plain threads. Returns the leader's result.
@@ -27,15 +25,10 @@ int OnMembers(int members, const LuPanel<T>& panel, int leafWidth) {
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
   int info = 0;
-  std::vector<std::thread> threads;
-  for (int rank = 0; rank < members; ++rank) {
-    threads.emplace_back([&, rank] {
-      const int result =
-          Getrf2TeamRecursive(panel, leafWidth, Team{&barrier, members, rank}, slots);
-      if (rank == 0) info = result;
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
+  OnThreads(members, [&](int rank) {
+    const int result = Getrf2TeamRecursive(panel, leafWidth, Team{&barrier, members, rank}, slots);
+    if (rank == 0) info = result;
+  });
   return info;
 }
 
@@ -167,21 +160,14 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
   using T = TypeParam;
   const int m = 40;
   const int n = 24;
-  const int lda = 1 << 27;
-  const std::size_t bytes = std::size_t{lda} * n * sizeof(T);
-  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (memory == MAP_FAILED) GTEST_SKIP() << "no address space of " << bytes << " bytes";
-  T* const far = static_cast<T*>(memory);
-
+  const FarMatrix<T> far(n);
   const TestMatrix<T> a = RandomMatrix<T>(m, n, m);
   Factored<T> near(a);
   near.info = Getrf2Alone(near.Panel());
-  for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), m, far + std::int64_t{j} * lda);
+  for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), m, &far(0, j));
   Factored<T> result(a);
-  result.info = Getrf2Alone(LuPanel<T>{m, n, far, lda, result.ipiv.data()});
-  for (int j = 0; j < n; ++j) std::copy_n(far + std::int64_t{j} * lda, m, &result.factors(0, j));
-  munmap(memory, bytes);
+  result.info = Getrf2Alone(LuPanel<T>{m, n, far.Data(), far.ld, result.ipiv.data()});
+  for (int j = 0; j < n; ++j) std::copy_n(&far(0, j), m, &result.factors(0, j));
   ExpectSame(near, result);
 }
 

@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
 #include <vector>
+
+#include "support/threads.h"
 
 namespace qlapack {
 namespace {
@@ -81,14 +82,10 @@ std::vector<Number> FactorOnThreads(int panels, int blockColumns, const TeamPart
   for (LuTeam& team : teams) {
     BarrierInit(&team.barrier, &team == &teams[0] ? partition.panelTeam : partition.updateTeam);
   }
-  std::vector<std::thread> threads;
-  for (int i = 0; i < partition.threads; ++i) {
-    threads.emplace_back([&, i] {
-      LuWorker worker(graph, partition, teams.data(), i);
-      WorkOn(worker, [&](const LuTask& task) { matrix.Run(task); });
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
+  OnThreads(partition.threads, [&](int thread) {
+    LuWorker worker(graph, partition, teams.data(), thread);
+    WorkOn(worker, [&](const LuTask& task) { matrix.Run(task); });
+  });
   return matrix.Values();
 }
 

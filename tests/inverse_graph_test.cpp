@@ -2,21 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
 #include <vector>
 
 #include "lapack/cholesky/potri_graph.h"
 #include "lapack/lu/getri_graph.h"
+#include "support/threads.h"
 
 namespace qlapack {
 namespace {
-
-template <class Work>
-void OnThreads(int count, Work work) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(work);
-  for (std::thread& thread : threads) thread.join();
-}
 
 /// An n x n matrix, or the copies of so many columns of one.
 class Numbers {
@@ -142,7 +135,7 @@ void CheckGraph() {
         Graph graph(blocks, window);
         Matrix matrix(blocks, window);
         OnThreads(threads,
-                  [&] { WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); }); });
+                  [&](int) { WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); }); });
         ASSERT_EQ(matrix.a, expected.a)
             << blocks << " blocks, window " << window << ", " << threads << " threads";
       }

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <omp.h>
-#include <sys/mman.h>
 
 #include <cmath>
 #include <cstring>
@@ -19,7 +18,6 @@ namespace {
 
 template <class T>
 class Inverse : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(Inverse, Precisions);
 
 template <class T>
@@ -227,28 +225,21 @@ TYPED_TEST(Inverse, ReportsTheFirstZeroOnTheDiagonalAndChangesNothing) {
 
 TEST(InverseOffsets, CountElementsBeyond32Bits) {
   const int n = 300;
-  const int lda = 10'000'000;
-  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
-  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(memory, MAP_FAILED);
-  float* const a = static_cast<float*>(memory);
-  const auto diagonal = [&](std::int64_t i) -> float& { return a[i + i * lda]; };
-  for (int i = 0; i < n; ++i) diagonal(i) = 2;
+  const FarMatrix<float> a(n);
+  for (int i = 0; i < n; ++i) a(i, i) = 2;
 
   const probes::Threads scope(4);
   int info = 99;
-  spotri_("L", &n, a, &lda, &info);
+  spotri_("L", &n, a.Data(), &a.ld, &info);
   EXPECT_EQ(info, 0);
-  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 0.25);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(a(i, i), 0.25);
 
   std::vector<int> pivots(n);
   std::iota(pivots.begin(), pivots.end(), 1);
   std::vector<float> work(n);
-  sgetri_(&n, a, &lda, pivots.data(), work.data(), &n, &info);
+  sgetri_(&n, a.Data(), &a.ld, pivots.data(), work.data(), &n, &info);
   EXPECT_EQ(info, 0);
-  for (int i = 0; i < n; ++i) EXPECT_EQ(diagonal(i), 4);
-  munmap(memory, bytes);
+  for (int i = 0; i < n; ++i) EXPECT_EQ(a(i, i), 4);
 }
 
 // ---- arguments -------------------------------------------------------------------------------

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <omp.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <functional>
@@ -21,7 +20,6 @@ namespace {
 
 template <class T>
 class Lu : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(Lu, Precisions);
 
 // The exported routines as a C program sees them.
@@ -135,23 +133,16 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
 
 TEST(Lu, GetrfCountsElementsBeyond32Bits) {
   const int n = 300;
-  const int lda = 10'000'000;
-  const std::size_t bytes = std::size_t{lda} * n * sizeof(float);
-  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
-                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  ASSERT_NE(memory, MAP_FAILED);
-  float* const a = static_cast<float*>(memory);
-  const auto at = [&](std::int64_t i, std::int64_t j) -> float& { return a[i + j * lda]; };
-  for (int i = 0; i < n; ++i) at(i, n - 1 - i) = i + 1;
+  const FarMatrix<float> a(n);
+  for (int i = 0; i < n; ++i) a(i, n - 1 - i) = i + 1;
 
   const probes::Threads scope(4);
   std::vector<int> ipiv(n);
-  EXPECT_EQ(lapack::Getrf(n, n, a, lda, ipiv.data()), 0);
+  EXPECT_EQ(lapack::Getrf(n, n, a.Data(), a.ld, ipiv.data()), 0);
   for (int i = 0; i < n; ++i) {
-    EXPECT_EQ(at(i, i), n - i);
+    EXPECT_EQ(a(i, i), n - i);
     EXPECT_EQ(ipiv[i], std::max(i + 1, n - i));
   }
-  munmap(memory, bytes);
 }
 
 TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {

@@ -122,7 +122,6 @@ void CheckInPlace(const Copy<T>& copy, const TestMatrix<T>& numbers, Workers wor
 
 template <class T>
 class MatcopyTest : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(MatcopyTest, Precisions);
 
 template <class T>

@@ -4,18 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <thread>
 #include <vector>
+
+#include "support/threads.h"
 
 namespace qlapack {
 namespace {
-
-template <class Work>
-void OnThreads(int count, Work work) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(work);
-  for (std::thread& thread : threads) thread.join();
-}
 
 /// An upper factorization with tiles of one element. Updates read the panels from a ring with room
 /// for the steps that the graph lets run at once.
@@ -70,7 +64,7 @@ TEST(PotrfTaskDag, OrdersTheTasksForAnyNumberOfThreads) {
         PotrfTaskDag graph(blocks, window);
         TinyFactorization matrix(blocks, window);
         OnThreads(threads,
-                  [&] { WorkOn(graph, [&](const PotrfTask& task) { matrix.Run(task); }); });
+                  [&](int) { WorkOn(graph, [&](const PotrfTask& task) { matrix.Run(task); }); });
         EXPECT_EQ(matrix.Values(), expected)
             << blocks << " blocks, " << threads << " threads, window " << window;
       }
@@ -91,7 +85,7 @@ TEST(PotrfTaskDag, GivesATileAllStepsThatAreReady) {
 TEST(PotrfTaskDag, HandsOutNothingThatDependsOnAFailedTile) {
   for (int run = 0; run < 50; ++run) {
     PotrfTaskDag graph(12, 3);
-    OnThreads(4, [&] {
+    OnThreads(4, [&](int) {
       WorkOn(graph, [&](const PotrfTask& task) {
         const bool isFactorization = task.i == task.j && task.i == task.k;
         EXPECT_LE(task.k + task.steps - 1, isFactorization ? 5 : 4);

@@ -2,16 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-#include <vector>
+#include "support/threads.h"
 
 namespace {
 
-void OnThreads(int count, const std::function<void(int)>& work) {
-  std::vector<std::thread> threads;
-  for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
-  for (std::thread& thread : threads) thread.join();
-}
+using qlapack::OnThreads;
 
 TEST(Barrier, ShowsEveryMemberWhatTheOthersWrote) {
   constexpr int kMembers = 5;

@@ -21,7 +21,6 @@ namespace {
 
 template <class T>
 class Tridiagonal : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(Tridiagonal, Precisions);
 
 // The exported routines as a C program sees them.

@@ -12,7 +12,6 @@ namespace {
 
 template <class T>
 class TileTrsmTest : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(TileTrsmTest, Precisions);
 
 struct Form {

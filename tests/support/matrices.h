@@ -1,17 +1,24 @@
 // Matrices for tests that compare with the reference routines.
 #pragma once
 
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <limits>
+#include <new>
 #include <random>
 #include <vector>
 
 #include "frame/element.h"
 
 namespace qlapack {
+
+/// For typed tests.
+using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 
 /// A column-major matrix whose columns lie `ld` elements apart.
 template <class T>
@@ -29,6 +36,32 @@ struct TestMatrix {
   int columns;
   int ld;
   std::vector<T> data;
+};
+
+/// A zero matrix whose columns lie so far apart that 32 bits can't count the elements between them.
+/// Only those that are written take memory.
+template <class T>
+class FarMatrix {
+ public:
+  explicit FarMatrix(int columns)
+      : ld(static_cast<int>((std::int64_t{3} << 30) / columns)),
+        bytes_(std::size_t{sizeof(T)} * ld * columns),
+        data_(mmap(nullptr, bytes_, PROT_READ | PROT_WRITE,
+                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {
+    if (data_ == MAP_FAILED) throw std::bad_alloc();
+  }
+  ~FarMatrix() { munmap(data_, bytes_); }
+  FarMatrix(const FarMatrix&) = delete;
+  FarMatrix& operator=(const FarMatrix&) = delete;
+
+  T* Data() const { return static_cast<T*>(data_); }
+  T& operator()(int i, int j) const { return Data()[i + std::int64_t{j} * ld]; }
+
+  const int ld;
+
+ private:
+  const std::size_t bytes_;
+  void* const data_;
 };
 
 /// Numbers between -1 and 1, the same in every run.
