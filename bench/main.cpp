@@ -93,20 +93,23 @@ struct Shown {
 };
 
 constexpr Shown kDemonstration[] = {
-    {"a dense system of 4000 equations", "dgesv", 4000},
+    {"the solution of 4000 dense equations", "dgesv", 4000},
+    {"the inverse of a matrix of order 2000", "dgetri", 2000},
+    {"the Cholesky factor of a matrix of order 4000", "dpotrf", 4000},
+    {"the solution of a million tridiagonal equations", "dgtsv", 1000000},
 };
 
 void Demonstrate() {
   const int threads = omp_get_max_threads();
   std::printf("\n%d threads, the same BLAS for both\n\n", threads);
-  std::printf("%-46s %9s %10s %7s %19s\n", "solved", "this", "reference", "faster", "residuals");
+  std::printf("%-56s %9s %10s %7s %19s\n", "computed", "this", "reference", "faster", "residuals");
   for (const Shown& shown : kDemonstration) {
     const Case what = {shown.routine, shown.size, threads};
     const auto own = Measure(what, Libraries()[0]);
     const auto reference = Measure(what, Libraries()[1]);
     if (!own || !reference) continue;
     const std::string title = std::string(shown.what) + ", " + shown.routine;
-    std::printf("%-46s %8.3fs %9.3fs %6.2fx %9.2g %9.2g\n", title.c_str(), own->seconds,
+    std::printf("%-56s %8.3fs %9.3fs %6.2fx %9.2g %9.2g\n", title.c_str(), own->seconds,
                 reference->seconds, reference->seconds / own->seconds, own->residual,
                 reference->residual);
   }
