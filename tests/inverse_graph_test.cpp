@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <vector>
 
 #include "lapack/cholesky/potri_graph.h"
@@ -27,18 +28,23 @@ class Numbers {
 Numbers SomeFactors(int n) {
   Numbers a(n, n);
   for (int i = 0; i < n; ++i) {
-    for (int j = 0; j < n; ++j) a(i, j) = i == j ? 1 + i % 3 : 1.0 / (2 + i + 2 * j);
+    for (int j = 0; j < n; ++j) a(i, j) = i == j ? 1 + i / 8.0 : 1.0 / (2 + i + 2 * j);
   }
   return a;
 }
 
 /// A matrix with an upper triangle that turns into its inverse.
+///
+/// Each task may be held up between making a copy and its other work. It goes on with the number in
+/// the copy, which is wrong if another task has used the same place meanwhile.
 struct TinyInverse {
   TinyInverse(int n, int window) : a(SomeFactors(n)), copies(n, window) {}
 
   void Run(const TileTask& task) {
     const auto [i, j, k] = task;
     if (k == 0) copies(i, j) = a(i, j);
+    hold();
+    if (k == 0) a(i, j) = copies(i, j);
     if (i == j) return;
     if (k == 0) {
       a(i, j) /= a(i, i);
@@ -59,6 +65,7 @@ struct TinyInverse {
 
   Numbers a;
   Numbers copies;
+  std::function<void()> hold = [] {};
 };
 
 struct TinyPotri : TinyInverse {
@@ -68,9 +75,10 @@ struct TinyPotri : TinyInverse {
   void Run(const PotriTask& task) {
     if (task.phase == PotriPhase::Inverse) return TinyInverse::Run(task.tile);
     const auto [i, j, k] = task.tile;
+    if (k == 0) copiesOfInverse(i, j) = a(i, j);
+    hold();
     if (k == 0) {
-      copiesOfInverse(i, j) = a(i, j);
-      a(i, j) = (i == j ? 1 / a(j, j) : a(i, j)) / copiesOfInverse(j, j);
+      a(i, j) = (i == j ? 1 / a(j, j) : copiesOfInverse(i, j)) / copiesOfInverse(j, j);
     } else {
       a(i, j) += copiesOfInverse(i, j + k) * copiesOfInverse(j, j + k);
     }
@@ -103,11 +111,11 @@ struct TinyGetri : TinyInverse {
   double ProductOf(const TileTask& task) {
     const auto [i, j, k] = task;
     const int column = n - 1 - k;
+    const bool makesCopy = k == 0 && i > j;
+    if (makesCopy) copies(i, j) = a(i, j);
+    hold();
+    if (makesCopy) a(i, j) -= copies(i, j);
     if (k == 0 && i == j) a(j, j) = 1 / a(j, j);
-    if (k == 0 && i > j) {
-      copies(i, j) = a(i, j);
-      a(i, j) = 0;
-    }
     return column > j ? a(i, column) * copies(column, j) : 0;
   }
 
@@ -143,8 +151,35 @@ void CheckGraph() {
   }
 }
 
+/// Lets the other threads go on as far as they can while one is held up in a task.
+template <class Graph, class Matrix>
+void CheckGraphWithSlowTasks() {
+  const int blocks = 6;
+  Matrix expected(blocks, blocks);
+  expected.RunInOrder(blocks);
+  for (const int window : {1, 2, 3}) {
+    HoldEachTaskOnce([&](const auto& hold) {
+      Graph graph(blocks, window);
+      Matrix matrix(blocks, window);
+      matrix.hold = hold;
+      OnThreads(3, [&](int) {
+        WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); });
+      });
+      EXPECT_EQ(matrix.a, expected.a) << "window " << window;
+    });
+  }
+}
+
 TEST(PotriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
   CheckGraph<PotriTaskDag, TinyPotri>();
+}
+
+TEST(PotriTaskDag, KeepsWhatASlowTaskNeeds) {
+  CheckGraphWithSlowTasks<PotriTaskDag, TinyPotri>();
+}
+
+TEST(GetriTaskDag, KeepsWhatASlowTaskNeeds) {
+  CheckGraphWithSlowTasks<GetriTaskDag, TinyGetri>();
 }
 
 TEST(GetriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {

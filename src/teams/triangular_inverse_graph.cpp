@@ -23,9 +23,12 @@ std::optional<TileTask> TriangularInverseDag::Claim() {
 }
 
 /// Whether X(i,i+k) and the copy of U(i+k,j) are there. U(i,i) is always.
+///
+/// The last step needs no X, but waits for the last one to its left: so the columns end in order,
+/// and each copy has served when its place is used again.
 bool TriangularInverseDag::IsReady(const TileTask& task) const {
   const auto [i, j, k] = task;
-  return k == 0 || (HasReached(i + k, j, 1) && (k == j - i || HasFinished(i, i + k)));
+  return k == 0 || (HasReached(i + k, j, 1) && HasFinished(i, std::min(i + k, j - 1)));
 }
 
 void TriangularInverseDag::Done(const TileTask& task) {
