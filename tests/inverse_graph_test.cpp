@@ -162,9 +162,7 @@ void CheckGraphWithSlowTasks() {
       Graph graph(blocks, window);
       Matrix matrix(blocks, window);
       matrix.hold = hold;
-      OnThreads(3, [&](int) {
-        WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); });
-      });
+      OnThreads(3, [&](int) { WorkOn(graph, [&](const auto& task) { matrix.Run(task, graph); }); });
       EXPECT_EQ(matrix.a, expected.a) << "window " << window;
     });
   }
@@ -174,13 +172,9 @@ TEST(PotriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
   CheckGraph<PotriTaskDag, TinyPotri>();
 }
 
-TEST(PotriTaskDag, KeepsWhatASlowTaskNeeds) {
-  CheckGraphWithSlowTasks<PotriTaskDag, TinyPotri>();
-}
+TEST(PotriTaskDag, KeepsWhatASlowTaskNeeds) { CheckGraphWithSlowTasks<PotriTaskDag, TinyPotri>(); }
 
-TEST(GetriTaskDag, KeepsWhatASlowTaskNeeds) {
-  CheckGraphWithSlowTasks<GetriTaskDag, TinyGetri>();
-}
+TEST(GetriTaskDag, KeepsWhatASlowTaskNeeds) { CheckGraphWithSlowTasks<GetriTaskDag, TinyGetri>(); }
 
 TEST(GetriTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
   CheckGraph<GetriTaskDag, TinyGetri>();

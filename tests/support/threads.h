@@ -16,8 +16,9 @@ void OnThreads(int count, const Work& work) {
   for (std::thread& thread : threads) thread.join();
 }
 
-/// Calls run(hold) as often as it has tasks, each of which calls hold() once. That takes longer than
-/// all other tasks together: in the first run for the first task, in the next one for the second.
+/// Calls run(hold) as often as it has tasks, each of which calls hold() once. That takes longer
+/// than all other tasks together: in the first run for the first task, in the next one for the
+/// second.
 template <class Run>
 void HoldEachTaskOnce(const Run& run) {
   int tasks = 1;
