@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <vector>
 
 #include "support/threads.h"
@@ -16,6 +17,9 @@ void Mix(Number& into, Number x) { into = (into ^ x) * 0x9e3779b97f4a7c15u + 1; 
 
 /// Does with one number for each part of the matrix what the factorization does with blocks: what
 /// a task reads and writes, and which of it the members of a team share.
+///
+/// Each member may be held up before it reads what others have left, and between copying a panel
+/// and its other work. It goes on with what is in the copy then.
 class TinyFactorization {
  public:
   TinyFactorization(int panels, int blockColumns)
@@ -26,19 +30,10 @@ class TinyFactorization {
 
   void Run(const LuTask& task) {
     const auto& [k, j, team] = task;
-    Column& column = columns_[j];
-    if (k > j) return Mix(column.interchanged, columns_[k].head);
-    const Column& panel = k < j ? ring_[k % LuTaskDag::kWindow] : column;
-    if (team.IsLeader()) {
-      Mix(column.head, panel.head + k);
-      if (k < j) Mix(column.head, columns_[k].interchanged);
-    }
-    team.Wait();
-    for (int i = team.rank; i < kRows; i += team.members) {
-      Mix(column.rows[i], column.head + panel.rows[i]);
-      if (k == j) ring_[k % LuTaskDag::kWindow].rows[i] = column.rows[i];
-    }
-    if (k == j && team.IsLeader()) ring_[k % LuTaskDag::kWindow].head = column.head;
+    if (k == j) return Factor(k, team);
+    hold();
+    if (k < j) return Update(k, j, team);
+    Mix(columns_[j].interchanged, columns_[k].head);
   }
 
   std::vector<Number> Values() const {
@@ -62,6 +57,8 @@ class TinyFactorization {
     return Values();
   }
 
+  std::function<void()> hold = [] {};
+
  private:
   static constexpr int kRows = 4;
   struct Column {
@@ -70,14 +67,43 @@ class TinyFactorization {
     Number rows[kRows] = {};
   };
 
+  Column& Copy(int k) { return ring_[k % LuTaskDag::kWindow]; }
+
+  void Factor(int k, const Team& team) {
+    Column& panel = columns_[k];
+    if (team.IsLeader()) Mix(panel.head, k);
+    team.Wait();
+    if (team.IsLeader()) Copy(k).head = panel.head;
+    for (int i = team.rank; i < kRows; i += team.members) {
+      Mix(panel.rows[i], panel.head);
+      Copy(k).rows[i] = panel.rows[i];
+    }
+    hold();
+    for (int i = team.rank; i < kRows; i += team.members) panel.rows[i] = Copy(k).rows[i];
+  }
+
+  void Update(int k, int j, const Team& team) {
+    Column& column = columns_[j];
+    if (team.IsLeader()) {
+      Mix(column.head, Copy(k).head);
+      Mix(column.head, columns_[k].interchanged);
+    }
+    team.Wait();
+    for (int i = team.rank; i < kRows; i += team.members) {
+      Mix(column.rows[i], column.head + Copy(k).rows[i]);
+    }
+  }
+
   int panels_;
   std::vector<Column> columns_;
   std::vector<Column> ring_;
 };
 
-std::vector<Number> FactorOnThreads(int panels, int blockColumns, const TeamPartition& partition) {
+std::vector<Number> FactorOnThreads(int panels, int blockColumns, const TeamPartition& partition,
+                                    const std::function<void()>& hold) {
   LuTaskDag graph(panels, blockColumns);
   TinyFactorization matrix(panels, blockColumns);
+  matrix.hold = hold;
   std::vector<LuTeam> teams(partition.TeamCount());
   for (LuTeam& team : teams) {
     BarrierInit(&team.barrier, &team == &teams[0] ? partition.panelTeam : partition.updateTeam);
@@ -100,11 +126,24 @@ TEST(LuTaskDag, OrdersTheTasksForAnyNumberOfThreadsAndTeams) {
     const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
     for (const TeamPartition& partition : kPartitions) {
       for (int run = 0; run < 5; ++run) {
-        ASSERT_EQ(FactorOnThreads(panels, blockColumns, partition), expected)
+        ASSERT_EQ(FactorOnThreads(panels, blockColumns, partition, [] {}), expected)
             << panels << " panels, " << blockColumns << " block columns, " << partition.threads
             << " threads in teams of " << partition.panelTeam << " and " << partition.updateTeam;
       }
     }
+  }
+}
+
+TEST(LuTaskDag, KeepsWhatASlowTaskNeeds) {
+  const int panels = 6;
+  const int blockColumns = 7;
+  const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
+  for (const TeamPartition& partition : {TeamPartition{3}, {3, 1, 2}, {4, 2, 2}}) {
+    HoldEachTaskOnce([&](const auto& hold) {
+      EXPECT_EQ(FactorOnThreads(panels, blockColumns, partition, hold), expected)
+          << partition.threads << " threads in teams of " << partition.panelTeam << " and "
+          << partition.updateTeam;
+    });
   }
 }
 

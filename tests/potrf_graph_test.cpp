@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "support/threads.h"
@@ -13,6 +14,8 @@ namespace {
 
 /// An upper factorization with tiles of one element. Updates read the panels from a ring with room
 /// for the steps that the graph lets run at once.
+///
+/// Each task may be held up before it reads panels, and between making one and its other work.
 class TinyFactorization {
  public:
   TinyFactorization(int n, int window) : n_(n), window_(window), a_(n * n), ring_(window * n) {
@@ -23,18 +26,23 @@ class TinyFactorization {
 
   void Run(const PotrfTask& task) {
     const auto [i, j, k, steps] = task;
-    if (k < i) {
+    const bool makesPanel = k == i && i < j;
+    if (makesPanel) Panel(k, j) = At(i, j) / At(i, i);
+    hold();
+    if (makesPanel) {
+      At(i, j) = Panel(k, j);
+    } else if (k == i) {
+      At(i, i) = std::sqrt(At(i, i));
+    } else {
       for (int step = k; step < k + steps; ++step) {
         At(i, j) -= i == j ? At(step, j) * At(step, j) : Panel(step, i) * Panel(step, j);
       }
-    } else if (i == j) {
-      At(i, i) = std::sqrt(At(i, i));
-    } else {
-      Panel(k, j) = At(i, j) /= At(i, i);
     }
   }
 
   const std::vector<double>& Values() const { return a_; }
+
+  std::function<void()> hold = [] {};
 
  private:
   double& At(int i, int j) { return a_[i * n_ + j]; }
@@ -69,6 +77,20 @@ TEST(PotrfTaskDag, OrdersTheTasksForAnyNumberOfThreads) {
             << blocks << " blocks, " << threads << " threads, window " << window;
       }
     }
+  }
+}
+
+TEST(PotrfTaskDag, KeepsPanelsForSlowTasks) {
+  const int blocks = 6;
+  const std::vector<double> expected = FactorInOrder(blocks);
+  for (const int window : {2, 3}) {
+    HoldEachTaskOnce([&](const auto& hold) {
+      PotrfTaskDag graph(blocks, window);
+      TinyFactorization matrix(blocks, window);
+      matrix.hold = hold;
+      OnThreads(3, [&](int) { WorkOn(graph, [&](const PotrfTask& task) { matrix.Run(task); }); });
+      EXPECT_EQ(matrix.Values(), expected) << "window " << window;
+    });
   }
 }
 
