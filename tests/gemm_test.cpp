@@ -140,7 +140,7 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   using T = typename TypeParam::type;
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
-  const int m = 431, n = 61, k = GemmTraits<T>::kKc + 3;
+  const int m = 431, n = 125, k = GemmTraits<T>::kKc + 3;
   Matrix<T> a(m, k), b(k, n), before(m, n);
   for (Matrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
   const Matrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);

@@ -25,9 +25,10 @@ struct VectorOf {
 template <class R, int Bytes = 16>
 using Vector = typename VectorOf<R, Bytes>::Type;
 
-/// The longest vectors that a processor with multiply-adds works on at full rate. Zen takes
-/// those of 64 bytes in halves.
-#if defined(__AVX512F__) && !defined(__znver3__) && !defined(__znver4__)
+/// The longest vectors that a processor with multiply-adds works on at full rate. Zen 4 takes those
+/// of 64 bytes in halves, Zen 5 whole. Older compilers take both for Zen 3; only Zen 5 has
+/// AVX-VNNI.
+#if defined(__AVX512F__) && (defined(__AVXVNNI__) || !(defined(__znver3__) || defined(__znver4__)))
 inline constexpr int kVectorBytes = 64;
 #elif defined(__FMA__)
 inline constexpr int kVectorBytes = 32;
