@@ -171,6 +171,31 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
+// Half a rounding unit is lost when it is added to 1, but not two of them that were added up
+// before.
+TYPED_TEST(Gemm, AddsUpBlocksOfFixedDepthByThemselves) {
+  using T = typename TypeParam::type;
+  using R = Real<T>;
+  const R half = std::is_same_v<R, double>  ? std::ldexp(1, -53)
+                 : std::is_same_v<R, float> ? std::ldexp(1, -24)
+                                            : std::ldexp(1, -11);
+  const int depth = std::is_same_v<T, Half>                                               ? 1024
+                    : std::is_same_v<T, float> || std::is_same_v<T, std::complex<double>> ? 512
+                                                                                          : 240;
+  const auto sum = [&](int first) {
+    const int k = depth + 2;
+    std::vector<T> a(k), ones(k, T(1));
+    a[0] = T(1);
+    a[first] = a[first + 1] = T(half);
+    T c(0);
+    GemmComputeWrapper<T>(kPackedNone, kNoTrans, kNoTrans, 1, 1, k, a.data(), 1, ones.data(), k, &c,
+                          1, T(1), T(0));
+    return c;
+  };
+  EXPECT_EQ(sum(depth - 1), T(1));
+  EXPECT_EQ(sum(depth), T(R(1) + 2 * half));
+}
+
 TYPED_TEST(Gemm, OnlyScalesCWhenThereIsNothingToAdd) {
   using T = typename TypeParam::type;
   const T nan = Scalar<T>(NAN, 1);

@@ -283,6 +283,12 @@ TEST(Matcopy, MultipliesConjugatesInPlaceEvenByOne) {
   EXPECT_FALSE(std::signbit(x[0].real()));
 }
 
+TEST(Matcopy, DoesNotTouchRealNumbersThatStayAsTheyAre) {
+  const int n = 1;
+  const double one = 1;
+  for (const char* trans : {"N", "R"}) Imatcopy<double>("C", trans, &n, &n, &one, nullptr, &n, &n);
+}
+
 /// How many threads or members take part in work on three columns or tiles.
 template <class Share>
 int CountWorkers(Share share) {

@@ -136,10 +136,10 @@ void CopyThroughBuffer(CopyMode mode, const CopySource<T>& source, T alpha, T* a
   CopyOutOfPlace({false, false}, {rows, cols, result.get(), ld}, T(1), ab, ldb, crew);
 }
 
-/// A := alpha A or alpha conj(A). The conjugate is multiplied even by 1.
+/// A := alpha A or alpha conj(A). A complex conjugate is multiplied even by 1.
 template <class T>
 void ScaleInPlace(bool isConjugated, const CopySource<T>& source, T alpha, T* a, const Crew& crew) {
-  if (isConjugated) {
+  if (kIsComplex<T> && isConjugated) {
     CopyColumns(source, ScaleConjugate<T>{alpha}, a, source.ld, crew);
   } else if (!(alpha == T(1))) {
     CopyColumns(source, Scale<T>{alpha}, a, source.ld, crew);
