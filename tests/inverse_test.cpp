@@ -6,7 +6,8 @@
 #include <limits>
 #include <numeric>
 
-#include "frame/lapack.h"
+#include "frame/reference.h"
+#include "lapack/cholesky/potri_threaded.h"
 #include "lapack/cholesky/potri_tuning.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
@@ -115,6 +116,20 @@ TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
     }
     const probes::Threads scope(8);
     CholeskyCase<TypeParam>(triangle, 300).Check();
+  }
+}
+
+TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
+  using T = TypeParam;
+  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+    for (int n = 1; n <= 70; ++n) {
+      TestMatrix<T> x = RandomPositiveDefinite<T>(n, n);  // a triangle of it serves as a factor
+      TestMatrix<T> expected = x;
+      int info = 99;
+      fortran::potri_netlib<T>(fortran::Letter(triangle), &n, expected.data.data(), &n, &info, 1);
+      EXPECT_TRUE(PotriThreaded(triangle, n, x.data.data(), n, {1, n, 1}));
+      EXPECT_LT(Difference(x.data, expected.data), kRounding) << char(triangle) << ", n = " << n;
+    }
   }
 }
 

@@ -62,8 +62,8 @@ template <class T>
 void InvertTile(Triangle triangle, int n, T* a, int lda) {
   constexpr int kLeaf = 16;
   if (n <= kLeaf) return lapack::Trti2(triangle, Diagonal::NonUnit, n, a, lda);
-  const int head = (n / 2 + kLeaf - 1) / kLeaf * kLeaf;
-  const TriangleTiles<T> u = {triangle, n, head, a, lda};
+  const TriangleTiles<T> u = InHalves(triangle, n, a, lda);
+  const int head = u.nb;
   const int rows = u.Rows(0, 1);
   const int columns = u.Columns(0, 1);
 

@@ -32,6 +32,14 @@ struct TriangleTiles {
   }
 };
 
+/// A triangle in two tiles. The first is no smaller than the other, and its order a multiple of 16.
+template <class T>
+TriangleTiles<T> InHalves(Triangle triangle, int n, T* a, int lda) {
+  constexpr int kUnit = 16;
+  const int half = (n + 1) / 2;
+  return {triangle, n, (half + kUnit - 1) / kUnit * kUnit, a, lda};
+}
+
 /// Copies of tiles, of so many neighbouring columns at once as the window is wide.
 template <class T>
 class TileCopies {

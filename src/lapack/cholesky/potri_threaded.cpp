@@ -29,8 +29,8 @@ template <class T>
 void SquareTile(Triangle triangle, int n, T* a, int lda) {
   constexpr int kLeaf = 16;
   if (n <= kLeaf) return SquareLeaf(triangle, n, a, lda);
-  const int head = (n / 2 + kLeaf - 1) / kLeaf * kLeaf;
-  const TriangleTiles<T> x = {triangle, n, head, a, lda};
+  const TriangleTiles<T> x = InHalves(triangle, n, a, lda);
+  const int head = x.nb;
 
   SquareTile(triangle, head, a, lda);
   blas::Herk(triangle, x.IsUpper() ? Op::None : kAdjoint<T>, head, n - head, Real<T>(1), x.At(0, 1),
