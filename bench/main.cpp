@@ -1,11 +1,9 @@
 // The benchmark and the demonstration: this library beside others, on the same BLAS, in one run.
-//
-//   qlapack-bench [--threads T,...] [--sizes N,...] [--precisions sdcz] [routine ...]
-//   qlapack-bench --demo
 
 #include <omp.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <sstream>
 
 #include "experiment.h"
@@ -14,7 +12,23 @@
 namespace qlapack::bench {
 namespace {
 
-// ---- benchmark -------------------------------------------------------------------------------
+// ---- arguments -------------------------------------------------------------------------------
+
+void PrintUsage(FILE* to) {
+  std::fputs(
+      "usage: qlapack-bench [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n"
+      "       qlapack-bench --demo\n"
+      "routines:",
+      to);
+  for (const auto& [name, routine] : Routines()) std::fprintf(to, " %s", name.c_str());
+  std::fputs("\n", to);
+}
+
+[[noreturn]] void Refuse(const std::string& argument) {
+  std::fprintf(stderr, "qlapack-bench: can't make sense of '%s'\n", argument.c_str());
+  PrintUsage(stderr);
+  std::exit(1);
+}
 
 struct Selection {
   std::vector<std::string> routines;
@@ -26,28 +40,45 @@ struct Selection {
 std::vector<int> Numbers(const std::string& list) {
   std::vector<int> numbers;
   std::stringstream stream(list);
-  for (std::string number; std::getline(stream, number, ',');) numbers.push_back(std::stoi(number));
+  for (std::string number; std::getline(stream, number, ',');) {
+    numbers.push_back(std::atoi(number.c_str()));
+    if (numbers.back() < 1) Refuse(list);
+  }
   return numbers;
+}
+
+void SetOption(const std::string& option, const std::string& value, Selection& selection) {
+  if (option == "--threads") {
+    selection.threads = Numbers(value);
+  } else if (option == "--sizes") {
+    selection.sizes = Numbers(value);
+  } else if (option == "--precisions") {
+    if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
+    selection.precisions = value;
+  } else {
+    Refuse(option);
+  }
 }
 
 Selection Select(const std::vector<std::string>& arguments) {
   Selection selection;
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const std::string& argument = arguments[i];
-    if (argument.rfind("--", 0) != 0) {
+    if (Routines().count(argument) != 0) {
       selection.routines.push_back(argument);
-      continue;
+    } else if (i + 1 < arguments.size()) {
+      SetOption(argument, arguments[++i], selection);
+    } else {
+      Refuse(argument);
     }
-    const std::string& value = arguments.at(++i);
-    if (argument == "--threads") selection.threads = Numbers(value);
-    if (argument == "--sizes") selection.sizes = Numbers(value);
-    if (argument == "--precisions") selection.precisions = value;
   }
   if (selection.routines.empty()) {
     for (const auto& [name, routine] : Routines()) selection.routines.push_back(name);
   }
   return selection;
 }
+
+// ---- benchmark -------------------------------------------------------------------------------
 
 /// The speed with each library, and how many times as fast this library is.
 void PrintRow(const Case& what) {
@@ -123,7 +154,10 @@ int main(int count, char** values) {
   using namespace qlapack::bench;
   const std::vector<std::string> arguments(values + 1, values + count);
   if (RunAsMeasuringProcess(arguments)) return 0;
-  if (!arguments.empty() && arguments[0] == "--demo") {
+  const std::string first = arguments.empty() ? "" : arguments[0];
+  if (first == "--help") {
+    PrintUsage(stdout);
+  } else if (first == "--demo") {
     Demonstrate();
   } else {
     Benchmark(Select(arguments));
