@@ -8,15 +8,16 @@ set -euo pipefail
 
 architecture=$(dpkg --print-architecture)
 
+as_root() { if [ "$(id -u)" -eq 0 ]; then "$@"; else sudo "$@"; fi; }
+
 installed() { dpkg-query -W -f '${db:Status-Abbrev}\n' "$@" 2>/dev/null | grep -c '^ii' || true; }
 
 install_missing() {
   [ "$(installed "$@")" -eq $# ] && return
-  local as_root=""
-  [ "$(id -u)" -eq 0 ] || as_root=sudo
   echo "installing: $*"
-  $as_root apt-get update -q >/dev/null
-  DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -q --no-install-recommends "$@" >/dev/null
+  as_root apt-get update -q >/dev/null
+  as_root env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y -q --no-install-recommends "$@" >/dev/null
 }
 
 libraries() {  # the libraries for one architecture
@@ -29,8 +30,7 @@ case "${1:-native}" in
     ;;
   cross)
     [ "$architecture" = arm64 ] && exit 0
-    dpkg --print-foreign-architectures | grep -qx arm64 ||
-      { [ "$(id -u)" -eq 0 ] && dpkg --add-architecture arm64 || sudo dpkg --add-architecture arm64; }
+    dpkg --print-foreign-architectures | grep -qx arm64 || as_root dpkg --add-architecture arm64
     install_missing g++-aarch64-linux-gnu qemu-user libstdc++6:arm64 $(libraries arm64)
     ;;
 esac
