@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frame/lapack.h"
+#include "support/matrices.h"
 #include "support/probes.h"
 
 namespace qlapack {
@@ -15,27 +16,11 @@ namespace {
 using probes::Report;
 using probes::TakeReports;
 
-constexpr int kPadding = 3;  // rows between the end of a column and the next one
-
-/// An m x n matrix of different values, in columns of m + kPadding elements.
+/// Different values in columns that don't touch each other.
 template <class T>
-struct Matrix {
-  Matrix(int rows, int columns, int seed)
-      : m(rows), n(columns), ld(rows + kPadding), data(static_cast<std::size_t>(ld) * columns) {
-    int value = seed;
-    for (T& element : data) {
-      element = ++value;
-      if constexpr (kIsComplex<T>) element.imag(-value);
-    }
-  }
-  T& operator()(int i, int j) { return data[i + static_cast<std::size_t>(j) * ld]; }
-  bool operator==(const Matrix&) const = default;
-
-  int m;
-  int n;
-  int ld;
-  std::vector<T> data;
-};
+TestMatrix<T> Matrix(int rows, int columns) {
+  return RandomMatrix<T>(rows, columns, rows + 3);
+}
 
 bool Holds(char uplo, int i, int j) {
   return uplo == 'U' || uplo == 'u' ? i <= j : uplo == 'L' || uplo == 'l' ? i >= j : true;
@@ -43,7 +28,6 @@ bool Holds(char uplo, int i, int j) {
 
 template <class T>
 class MatrixTest : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(MatrixTest, Precisions);
 
 struct Shape {
@@ -69,16 +53,16 @@ void ForEachCase(Check check) {
 
 TYPED_TEST(MatrixTest, LacpyCopiesThePartAndNothingElse) {
   ForEachCase([](char uplo, int m, int n) {
-    Matrix<TypeParam> a(std::max(m, 1), std::max(n, 1), 0);
-    Matrix<TypeParam> b(a.m + 1, a.n, 100000);
-    Matrix<TypeParam> expected = b;
+    const auto a = Matrix<TypeParam>(std::max(m, 1), std::max(n, 1));
+    auto b = Matrix<TypeParam>(a.rows + 1, a.columns);
+    auto expected = b;
     for (int j = 0; j < n; ++j) {
       for (int i = 0; i < m; ++i) {
         if (Holds(uplo, i, j)) expected(i, j) = a(i, j);
       }
     }
     Lacpy(&uplo, &m, &n, a.data.data(), &a.ld, b.data.data(), &b.ld);
-    EXPECT_EQ(b, expected);
+    EXPECT_EQ(b.data, expected.data);
   });
 }
 
@@ -87,15 +71,15 @@ TYPED_TEST(MatrixTest, LasetSetsThePartAndNothingElse) {
       PerPrecision<TypeParam>(-1.f, -1., std::complex(-1.f, 2.f), std::complex(-1., 2.));
   const TypeParam beta = alpha * TypeParam(3);
   ForEachCase([&](char uplo, int m, int n) {
-    Matrix<TypeParam> a(std::max(m, 1), std::max(n, 1), 0);
-    Matrix<TypeParam> expected = a;
+    auto a = Matrix<TypeParam>(std::max(m, 1), std::max(n, 1));
+    auto expected = a;
     for (int j = 0; j < n; ++j) {
       for (int i = 0; i < m; ++i) {
         if (Holds(uplo, i, j)) expected(i, j) = i == j ? beta : alpha;
       }
     }
     Laset(&uplo, &m, &n, &alpha, &beta, a.data.data(), &a.ld);
-    EXPECT_EQ(a, expected);
+    EXPECT_EQ(a.data, expected.data);
   });
 }
 
@@ -116,11 +100,11 @@ TYPED_TEST(MatrixTest, LaswpDoesWhatTheReferenceDoes) {
           SCOPED_TRACE(testing::Message() << n << " columns, incx " << incx << ", rows " << rows.m
                                           << " to " << rows.n << ", threads " << threads);
           const std::vector<int> pivots = Pivots(kRows, 2 * kRows);
-          Matrix<TypeParam> a(kRows, n, 0);
-          Matrix<TypeParam> expected = a;
+          auto a = Matrix<TypeParam>(kRows, n);
+          auto expected = a;
           lapack::Laswp(n, expected.data.data(), a.ld, rows.m, rows.n, pivots.data(), incx);
           Laswp(&n, a.data.data(), &a.ld, &rows.m, &rows.n, pivots.data(), &incx);
-          EXPECT_EQ(a, expected);
+          EXPECT_EQ(a.data, expected.data);
         }
       }
     }
@@ -131,27 +115,23 @@ TYPED_TEST(MatrixTest, LaswpUndoesItselfInTheOppositeOrder) {
   const probes::Threads scope(3, ThreadPolicyAll);
   const int m = 40, n = 21, k1 = 2, k2 = 33, forward = 1, backward = -1;
   const std::vector<int> pivots = Pivots(m, m);
-  Matrix<TypeParam> a(m, n, 0);
-  const Matrix<TypeParam> original = a;
+  auto a = Matrix<TypeParam>(m, n);
+  const auto original = a.data;
   Laswp(&n, a.data.data(), &a.ld, &k1, &k2, pivots.data(), &forward);
-  EXPECT_NE(a, original);
+  EXPECT_NE(a.data, original);
   Laswp(&n, a.data.data(), &a.ld, &k1, &k2, pivots.data(), &backward);
-  EXPECT_EQ(a, original);
+  EXPECT_EQ(a.data, original);
 }
 
 TYPED_TEST(MatrixTest, ARegionWithFewerThreadsThanAskedDoesAllColumns) {
-  const Matrix<TypeParam> a(20, 30, 0);
-  Matrix<TypeParam> copies[2] = {{20, 30, 1000}, {20, 30, 2000}};
+  const auto a = RandomMatrix<TypeParam>(20, 30, 20);
+  TestMatrix<TypeParam> copies[2] = {{20, 30, 20}, {20, 30, 20}};
 #pragma omp parallel for num_threads(2)
-  for (Matrix<TypeParam>& copy : copies) {  // a nested region gets one thread
-    LacpyWithThreads("A", a.m, a.n, a.data.data(), a.ld, copy.data.data(), copy.ld, 8,
+  for (TestMatrix<TypeParam>& copy : copies) {  // a nested region gets one thread
+    LacpyWithThreads("A", a.rows, a.columns, a.data.data(), a.ld, copy.data.data(), copy.ld, 8,
                      ThreadPolicyAll);
   }
-  for (Matrix<TypeParam>& copy : copies) {
-    for (int j = 0; j < a.n; ++j) {
-      for (int i = 0; i < a.m; ++i) ASSERT_EQ(copy(i, j), a.data[i + j * a.ld]);
-    }
-  }
+  for (const TestMatrix<TypeParam>& copy : copies) EXPECT_EQ(copy.data, a.data);
 }
 
 TEST(Matrix, ReportsTheFirstNullAndDoesNothing) {

@@ -7,6 +7,7 @@
 #include <limits>
 #include <vector>
 
+#include "support/matrices.h"
 #include "support/probes.h"
 
 namespace qlapack {
@@ -17,7 +18,6 @@ using probes::TakeReports;
 
 template <class T>
 class VectorTest : public testing::Test {};
-using Precisions = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(VectorTest, Precisions);
 
 /// Values whose products need rounding.

@@ -6,7 +6,7 @@
 namespace qlapack {
 
 void ReportNull(std::string_view name, int position) {
-  const int code = 100000 + position;
+  const int code = kNullArgument + position;
   Xerbla(name.data(), &code, static_cast<int>(name.size()));
 }
 

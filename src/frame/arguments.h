@@ -33,12 +33,6 @@ void ReportValue(std::string_view name, int position);
 /// its position, or returns 0.
 int CheckPointers(std::string_view name, std::initializer_list<const void*> arguments);
 
-/// Stands in a list of pointers for an array that a workspace query leaves alone.
-inline const void* UnlessQuery(bool query, const void* array) {
-  static constexpr char kUntested = 0;
-  return query ? &kUntested : array;
-}
-
 /// Checks a LAPACK routine whose last argument is INFO. `arguments` are all the others in order;
 /// `badValue` returns the position of the first bad value, or 0, and runs when no pointer is NULL.
 /// Sets INFO to 0 or minus the position of the fault, and returns whether the routine may go on.

@@ -13,11 +13,7 @@ template <class T> using GemmCall = void(const char*, const char*, const int*, c
 template <class T> using TrsmCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*, const int*, T*, const int*, Length, Length, Length, Length);
 template <class T> using HerkCall = void(const char*, const char*, const int*, const int*, const Real<T>*, const T*, const int*, const Real<T>*, T*, const int*, Length, Length);
 template <class T> using GemvCall = void(const char*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length);
-template <class T> using GeruCall = void(const int*, const int*, const T*, const T*, const int*, const T*, const int*, T*, const int*);
 template <class T> using TrsvCall = void(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*, Length, Length, Length);
-template <class T> using AxpyCall = void(const int*, const T*, const T*, const int*, T*, const int*);
-template <class T> using SwapCall = void(const int*, T*, const int*, T*, const int*);
-template <class T> using IamaxCall = int(const int*, const T*, const int*);
 // clang-format on
 
 QLAPACK_FORTRAN_ALIKE(gemm, GemmCall)
@@ -25,12 +21,8 @@ QLAPACK_FORTRAN_ALIKE(trsm, TrsmCall)
 QLAPACK_FORTRAN_ALIKE(trmm, TrsmCall)
 QLAPACK_FORTRAN(herk, HerkCall, ssyrk, dsyrk, cherk, zherk)
 QLAPACK_FORTRAN_ALIKE(gemv, GemvCall)
-QLAPACK_FORTRAN(geru, GeruCall, sger, dger, cgeru, zgeru)
 QLAPACK_FORTRAN_ALIKE(trsv, TrsvCall)
 QLAPACK_FORTRAN_ALIKE(trmv, TrsvCall)
-QLAPACK_FORTRAN_ALIKE(axpy, AxpyCall)
-QLAPACK_FORTRAN_ALIKE(swap, SwapCall)
-QLAPACK_FORTRAN(iamax, IamaxCall, isamax, idamax, icamax, izamax)
 
 inline const char* Letter(const Op& op) { return reinterpret_cast<const char*>(&op); }
 inline const char* Letter(const Side& side) { return reinterpret_cast<const char*>(&side); }
@@ -80,12 +72,6 @@ void Gemv(Op op, int m, int n, T alpha, const T* a, int lda, const T* x, int inc
   fortran::gemv<T>(fortran::Letter(op), &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy, 1);
 }
 
-/// A := alpha x y^T + A, nothing conjugated.
-template <class T>
-void Geru(int m, int n, T alpha, const T* x, int incx, const T* y, int incy, T* a, int lda) {
-  fortran::geru<T>(&m, &n, &alpha, x, &incx, y, &incy, a, &lda);
-}
-
 /// x := op(A)^-1 x.
 template <class T>
 void Trsv(Triangle triangle, Op op, Diagonal diagonal, int n, const T* a, int lda, T* x, int incx) {
@@ -98,23 +84,6 @@ template <class T>
 void Trmv(Triangle triangle, Op op, Diagonal diagonal, int n, const T* a, int lda, T* x, int incx) {
   fortran::trmv<T>(fortran::Letter(triangle), fortran::Letter(op), fortran::Letter(diagonal), &n, a,
                    &lda, x, &incx, 1, 1, 1);
-}
-
-/// y := alpha x + y.
-template <class T>
-void Axpy(int n, T alpha, const T* x, int incx, T* y, int incy) {
-  fortran::axpy<T>(&n, &alpha, x, &incx, y, &incy);
-}
-
-template <class T>
-void Swap(int n, T* x, int incx, T* y, int incy) {
-  fortran::swap<T>(&n, x, &incx, y, &incy);
-}
-
-/// The 1-based position of the first element of largest |Re| + |Im|; 0 when there is none.
-template <class T>
-int Iamax(int n, const T* x, int incx) {
-  return fortran::iamax<T>(&n, x, &incx);
 }
 
 }  // namespace blas

@@ -164,12 +164,13 @@ void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, con
   });
 }
 
-#define QLAPACK_INSTANTIATE(letter, T)                                                            \
+#define QLAPACK_DEFINE(letter, T)                                                                 \
   template void Lacpy(const char*, const int*, const int*, const T*, const int*, T*, const int*); \
   template void LacpyWithThreads(const char*, int, int, const T*, int, T*, int, int, int);        \
   template void Laset(const char*, const int*, const int*, const T*, const T*, T*, const int*);   \
   template void LasetWithThreads(const char*, int, int, T*, int, int, int, T, T);                 \
   template void Laswp(const int*, T*, const int*, const int*, const int*, const int*, const int*);
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
 
 }  // namespace qlapack

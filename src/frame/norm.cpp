@@ -12,11 +12,16 @@
 namespace qlapack {
 namespace {
 
+constexpr int kBlockBytes = 128;
+
+/// How many values a vector register of 16 bytes holds.
+template <class R>
+constexpr int kEach = sizeof(Vector<R>) / sizeof(R);
+
 /// How many values stand before the first one at a multiple of 16 bytes.
 template <class R>
 std::int64_t CountUnaligned(const R* x) {
-  constexpr std::uintptr_t kLanes = 16 / sizeof(R);
-  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % kLanes;
+  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % kEach<R>;
 }
 
 /// Adds neighbours, then neighbouring sums, and so on.
@@ -29,26 +34,25 @@ V SumInPairs(const V* values) {
   }
 }
 
-/// `first` plus the squares of whole blocks of 128 bytes, in sixteen independent sums: no addition
-/// waits for the one before.
+/// `first` plus the squares of whole blocks, in sixteen independent sums: no addition waits for the
+/// one before.
 template <class R>
 R SumOfBlocks(R first, std::int64_t blocks, const R* x) {
-  constexpr int kLanes = 16 / sizeof(R);
-  constexpr int kVectors = 16 / kLanes;
-  Vector<R> sums[kVectors] = {};
+  constexpr int kSums = 16 / kEach<R>;
+  Vector<R> sums[kSums] = {};
   sums[0][0] = first;
   for (; blocks > 0; --blocks) {
-    for (int i = 0; i < 8; ++i, x += kLanes) {
+    for (int i = 0; i < kBlockBytes / 16; ++i, x += kEach<R>) {
       Vector<R> values;
       std::memcpy(&values, x, sizeof values);
-      sums[i % kVectors] = Fma(values, values, sums[i % kVectors]);
+      sums[i % kSums] = Fma(values, values, sums[i % kSums]);
     }
   }
-  const Vector<R> lanes = SumInPairs<kVectors>(sums);
-  if constexpr (kLanes == 2) {
-    return lanes[0] + lanes[1];
+  const Vector<R> sum = SumInPairs<kSums>(sums);
+  if constexpr (kEach<R> == 2) {
+    return sum[0] + sum[1];
   } else {
-    return (lanes[0] + lanes[2]) + (lanes[1] + lanes[3]);
+    return (sum[0] + sum[2]) + (sum[1] + sum[3]);
   }
 }
 
@@ -59,7 +63,7 @@ R SumOfContiguousSquares(std::int64_t n, const R* x) {
     for (n -= count; count > 0; --count, ++x) sum += *x * *x;
   };
   addSingly(std::min(n, CountUnaligned(x)));
-  constexpr int kBlock = 128 / sizeof(R);
+  constexpr int kBlock = kBlockBytes / sizeof(R);
   if (const std::int64_t blocks = n / kBlock) {
     sum = SumOfBlocks(sum, blocks, x);
     x += blocks * kBlock;
@@ -129,9 +133,9 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
   }
 }
 
-#define QLAPACK_INSTANTIATE(letter, T) \
-  template Real<T> VectorNorm2(const int*, const T*, const int*);
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
+#define QLAPACK_DEFINE(letter, T) template Real<T> VectorNorm2(const int*, const T*, const int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
 template float SumOfSquares(std::int64_t, const float*, std::int64_t);
 template double SumOfSquares(std::int64_t, const double*, std::int64_t);
 

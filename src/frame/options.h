@@ -17,10 +17,6 @@ enum class Op : char { None = 'N', Transpose = 'T', ConjTranspose = 'C' };
 enum CblasLayoutCode { kRowMajor = 101, kColumnMajor = 102 };
 enum CblasTransCode { kNoTrans = 111, kTrans = 112, kConjTrans = 113, kConjNoTrans = 114 };
 
-constexpr Triangle Opposite(Triangle triangle) {
-  return triangle == Triangle::Upper ? Triangle::Lower : Triangle::Upper;
-}
-
 /// Whether a caller's option is one of these letters, in either case.
 inline bool IsOneOf(const char* option, std::string_view letters) {
   for (const char& letter : letters) {

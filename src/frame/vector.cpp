@@ -128,12 +128,12 @@ void Fill(const int* n, const T* alpha, T* x, const int* incx) {
   }
 }
 
-#define QLAPACK_INSTANTIATE_FILL(letter, T)                 \
+#define QLAPACK_DEFINE_FILL(letter, T)                      \
   template void Fill(const int*, const T*, T*, const int*); \
   template void FillByValue(int, T, T*, int);
 
-#define QLAPACK_INSTANTIATE(letter, T)                                                    \
-  QLAPACK_INSTANTIATE_FILL(letter, T)                                                     \
+#define QLAPACK_DEFINE(letter, T)                                                         \
+  QLAPACK_DEFINE_FILL(letter, T)                                                          \
   template void VectorCopy(const int*, const T*, const int*, T*, const int*);             \
   template void VectorCopyByValue(int, const T*, int, T*, int);                           \
   template void VectorScale(const int*, const T*, T*, const int*);                        \
@@ -142,7 +142,9 @@ void Fill(const int* n, const T* alpha, T* x, const int* incx) {
                               const Real<T>*);                                            \
   template void PlaneRotationByValue(int, T*, int, T*, int, Real<T>, Real<T>);
 
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
-QLAPACK_INSTANTIATE_FILL(h, Half)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+QLAPACK_DEFINE_FILL(h, Half)
+#undef QLAPACK_DEFINE
+#undef QLAPACK_DEFINE_FILL
 
 }  // namespace qlapack

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int kNullArgument = 100000;
-
 char Upper(char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' + 'A' : letter; }
 
 }  // namespace
@@ -13,13 +11,10 @@ char Upper(char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' +
 void OrvInform(const char* text) { std::fputs(text, stderr); }
 
 void Xerbla(const char* name, const int* code, int nameLength) {
-  if (*code > kNullArgument) {
-    std::fprintf(stderr, " ** On entry to %.*s parameter number %d was NULL\n", nameLength, name,
-                 *code - kNullArgument);
-  } else {
-    std::fprintf(stderr, " ** On entry to %.*s parameter number %d had an illegal value\n",
-                 nameLength, name, *code);
-  }
+  const bool isNull = *code > kNullArgument;
+  std::fprintf(stderr, " ** On entry to %.*s parameter number %d %s\n", nameLength, name,
+               isNull ? *code - kNullArgument : *code,
+               isNull ? "was NULL" : "had an illegal value");
 }
 
 int Lsame(const char* a, const char* b) { return Upper(*a) == Upper(*b); }

@@ -10,6 +10,8 @@
 
 #include "qservice.h"
 
+inline constexpr int kNullArgument = 100000;
+
 #pragma GCC visibility push(default)
 extern "C" {
 
@@ -33,7 +35,8 @@ void OrvSetCfmaAccelerationOption(int option);
 /// Prints one complete message, unchanged.
 void OrvInform(const char* text);
 
-/// Reports a bad argument of the routine `name` and returns. Code 100000 + k: argument k is NULL.
+/// Reports a bad argument of the routine `name` and returns. The code is the argument's position,
+/// plus kNullArgument when the argument is NULL.
 void Xerbla(const char* name, const int* code, int nameLength);
 
 /// Whether two option letters are the same, in either case.

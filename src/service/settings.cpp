@@ -11,9 +11,7 @@ std::atomic<int> threadsAsSet{0};  // 0: none set
 std::atomic<int> policy{ThreadPolicyTuned};
 std::atomic<int> cfmaAcceleration{0};
 
-bool CanOpenRegion() {
-  return !omp_in_parallel() || omp_get_active_level() < omp_get_max_active_levels();
-}
+bool CanOpenRegion() { return omp_get_active_level() < omp_get_max_active_levels(); }
 
 }  // namespace
 

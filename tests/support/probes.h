@@ -10,7 +10,7 @@
 
 namespace probes {
 
-/// An error report: from xerbla_ (code = argument) or from Xerbla (code = 100000 + argument).
+/// An error report, from xerbla_ or Xerbla.
 struct Report {
   std::string name;
   int code;

@@ -21,7 +21,7 @@ void ExpectReport(const char* routine, int badArgument, bool isNull, Call call) 
   EXPECT_EQ(info, -badArgument);
   const std::string name = std::string(1, ElementTraits<T>::kLetter) + routine;
   EXPECT_EQ(probes::TakeReports(),
-            (std::vector<probes::Report>{{name, badArgument + (isNull ? 100000 : 0)}}));
+            (std::vector<probes::Report>{{name, badArgument + (isNull ? kNullArgument : 0)}}));
 }
 
 }  // namespace qlapack
