@@ -42,41 +42,31 @@ struct Elimination {
   struct Result {
     T pivot, next, afterNext, x, multiplier;
     bool interchanged;
-    Row state;
   };
 
   int Steps() const { return n - 1; }
   Row Start(std::int64_t i) const { return {d[i], Beside(i), X(i), 0}; }
   Input Read(std::int64_t i) const { return {dl[i], d[i + 1], Beside(i + 1), X(i + 1)}; }
 
-  Result Solve(std::int64_t i, const Input& in, const Row& row) const {
+  Result Solve(std::int64_t i, const Input& in, Row& row) const {
     // Once it has stopped, it hands on every row as it was; du2 is dl then.
     const bool hasStopped = atZeroPivot == AtZeroPivot::Stop && row.firstZero != 0;
     if (in.below == T(0) || hasStopped) {
-      const bool isFirstZero = row.diagonal == T(0) && row.firstZero == 0;
-      const int firstZero = isFirstZero ? i + 1 : row.firstZero;
-      return {row.diagonal,
-              row.beside,
-              in.below,
-              row.x,
-              T(0),
-              false,
-              {in.nextDiagonal, in.nextBeside, in.nextX, firstZero}};
+      const Row above = row;
+      const bool isFirstZero = above.diagonal == T(0) && above.firstZero == 0;
+      row = {in.nextDiagonal, in.nextBeside, in.nextX,
+             isFirstZero ? static_cast<int>(i) + 1 : above.firstZero};
+      return {above.diagonal, above.beside, in.below, above.x, T(0), false};
     }
     const bool interchanged = !(Abs1(row.diagonal) >= Abs1(in.below));  // also for NaN
     const T pivot = interchanged ? in.below : row.diagonal;
     const T multiplier = Quotient(interchanged ? row.diagonal : in.below, pivot);
     const T next = interchanged ? in.nextDiagonal : row.beside;
     const T x = interchanged ? in.nextX : row.x;
-    return {pivot,
-            next,
-            interchanged ? in.nextBeside : T(0),
-            x,
-            multiplier,
-            interchanged,
-            {SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next),
-             interchanged ? -multiplier * in.nextBeside : in.nextBeside,
-             SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x), row.firstZero}};
+    row.diagonal = SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next);
+    row.beside = interchanged ? -multiplier * in.nextBeside : in.nextBeside;
+    row.x = SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x);
+    return {pivot, next, interchanged ? in.nextBeside : T(0), x, multiplier, interchanged};
   }
 
   void Write(std::int64_t i, const Result& result) const {

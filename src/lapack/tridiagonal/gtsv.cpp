@@ -24,7 +24,6 @@ int EliminateWithColumns(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t
       if (step.interchanged) std::swap(x[0], x[1]);
       if (step.multiplier != T(0)) x[1] = SubtractProduct(x[1], step.multiplier, x[0]);
     }
-    row = step.state;
   }
   return elimination.Finish(row);
 }

@@ -41,21 +41,22 @@ struct PositiveElimination {
   struct Result {
     Real<T> pivot;
     T beside;
-    State state;
   };
 
   int Steps() const { return n - 1; }
   State Start(std::int64_t i) const { return {d[i], 0}; }
   Input Read(std::int64_t i) const { return {e[i], d[i + 1]}; }
 
-  Result Solve(std::int64_t i, const Input& in, const State& state) const {
-    const auto [pivot, failure] = state;
-    if (pivot <= 0 || failure != 0) {
-      const int first = failure != 0 ? failure : i + 1;
-      return {pivot, in.beside, {in.nextDiagonal, first}};
+  Result Solve(std::int64_t i, const Input& in, State& state) const {
+    const Real<T> pivot = state.pivot;
+    if (pivot <= 0 || state.failure != 0) {
+      if (state.failure == 0) state.failure = i + 1;
+      state.pivot = in.nextDiagonal;
+      return {pivot, in.beside};
     }
     const T multiplier = in.beside / pivot;
-    return {pivot, multiplier, {SubtractInner(in.nextDiagonal, in.beside, multiplier), 0}};
+    state.pivot = SubtractInner(in.nextDiagonal, in.beside, multiplier);
+    return {pivot, multiplier};
   }
 
   void Write(std::int64_t i, const Result& result) const {

@@ -7,8 +7,8 @@
 //   Steps()             how many there are
 //   Start(k)            the state before step k, if it were the first
 //   Read(k)             what step k reads of the memory that steps write
-//   Solve(k, in, state) what it makes of them, with the next state as .state
-//   Write(k, result)    puts that in its place
+//   Solve(k, in, state) what it makes of them; turns the state into the next one
+//   Write(k, result)    puts what Solve returned in its place
 #pragma once
 
 #include <algorithm>
@@ -32,9 +32,7 @@ template <class Recurrence, class State, class Read>
 State RunSteps(const Recurrence& recurrence, Range steps, const State& start, Read read) {
   State state = start;
   for (std::int64_t k = steps.begin; k < steps.end; ++k) {
-    const auto result = recurrence.Solve(k, read(k), state);
-    recurrence.Write(k, result);
-    state = result.state;
+    recurrence.Write(k, recurrence.Solve(k, read(k), state));
   }
   const State last = state;  // a copy, so that the loop has its own in registers
   return last;
@@ -53,25 +51,22 @@ auto RunAlone(const Recurrence& recurrence) {
 template <class Recurrence>
 auto GuessState(const Recurrence& recurrence, std::int64_t k, std::int64_t memory) {
   auto state = recurrence.Start(k - memory);
-  for (std::int64_t i = k - memory; i < k; ++i) {
-    state = recurrence.Solve(i, recurrence.Read(i), state).state;
-  }
+  for (std::int64_t i = k - memory; i < k; ++i) recurrence.Solve(i, recurrence.Read(i), state);
   return state;
 }
 
-/// After how many steps from k on it no longer matters which step was the first; `most` if it takes
-/// longer.
+/// Whether it no longer matters so many steps after step k which step was the first.
 template <class Recurrence>
-std::int64_t MemoryAt(const Recurrence& recurrence, std::int64_t k, std::int64_t most) {
+bool ForgetsWithin(const Recurrence& recurrence, std::int64_t k, std::int64_t steps) {
   auto state = GuessState(recurrence, k, std::min<std::int64_t>(k, 10));
   auto other = recurrence.Start(k);
-  std::int64_t steps = 0;
-  for (; steps < most && !(state == other); ++steps) {
-    const auto in = recurrence.Read(k + steps);
-    state = recurrence.Solve(k + steps, in, state).state;
-    other = recurrence.Solve(k + steps, in, other).state;
+  for (std::int64_t i = k; i < k + steps; ++i) {
+    if (state == other) return true;
+    const auto in = recurrence.Read(i);
+    recurrence.Solve(i, in, state);
+    recurrence.Solve(i, in, other);
   }
-  return steps;
+  return false;
 }
 
 /// Some steps that can be run again although they overwrite what they read. It lies on the stack,
@@ -164,11 +159,10 @@ auto Run(const Recurrence& recurrence) {
   const int threads = ThreadsFor(steps, {5120, 10240, 51200, 1048576});
   if (threads == 1) return RunAlone(recurrence);
 
-  const std::int64_t longest = std::min<std::int64_t>(steps / threads / 8, 1000);
-  const std::int64_t memory = MemoryAt(recurrence, steps / 2, longest);
-  const auto chunks = memory < longest ? AllocateBuffer<Chunk<State>>(threads) : nullptr;
-  if (!chunks) return RunAlone(recurrence);
-  return RunInChunks(recurrence, chunks.get(), threads, std::min(4 * memory, longest));
+  const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
+  if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
+  const auto chunks = AllocateBuffer<Chunk<State>>(threads);
+  return chunks ? RunInChunks(recurrence, chunks.get(), threads, memory) : RunAlone(recurrence);
 }
 
 }  // namespace qlapack
