@@ -131,6 +131,16 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
+TEST(Lu, GetrfDoesNotCallAMatrixWithNaNSingular) {
+  const int n = 210;
+  TestMatrix<double> a = RandomMatrix<double>(n, n, n);
+  a(60, 70) = std::numeric_limits<double>::quiet_NaN();
+  const probes::Threads scope(4);
+  std::vector<int> ipiv(n);
+  EXPECT_EQ(lapack::Getrf(n, n, a.data.data(), n, ipiv.data()), 0);
+  EXPECT_TRUE(std::isnan(a(n - 1, n - 1)));
+}
+
 TEST(Lu, GetrfCountsElementsBeyond32Bits) {
   const int n = 300;
   const FarMatrix<float> a(n);

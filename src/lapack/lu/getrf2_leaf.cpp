@@ -200,11 +200,13 @@ class Leaf {
     ReadRow(row, slot.values);
   }
 
-  /// Decides what turns column j into that of L. Returns whether its pivot is one.
+  /// Decides what turns column j into that of L. Returns whether its pivot is one. A team doesn't
+  /// take NaN for one; a thread alone does, as the reference routine.
   bool ChooseScale(int j) {
     const T pivot = top_[j][j];
     scale_ = 1;
-    if (pivot == T(0) || pivot != pivot) return false;
+    const bool isNaN = pivot != pivot;
+    if (pivot == T(0) || isNaN) return isNaN && slots_ == nullptr;
     if (std::abs(pivot) >= std::numeric_limits<R>::min()) {
       scale_ = T(1) / pivot;
     } else {  // the reciprocal may overflow
