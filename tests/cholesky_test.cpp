@@ -282,12 +282,12 @@ TYPED_TEST(Cholesky, PpsvLeavesTheRightSideAloneWhenTheMatrixIsIndefinite) {
 
 TYPED_TEST(Cholesky, TrtrsSolvesWithEveryFormOfTheTriangle) {
   const int n = 5;
-  const int nrhs = 2;
   const TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
   for (const char* uplo : {"U", "l"}) {
     for (const char* trans : {"n", "T", "C"}) {
       for (const char* diag : {"N", "u"}) {
         SCOPED_TRACE(std::string(uplo) + trans + diag);
+        const int nrhs = *trans == 'n' ? 9 : 2;
         const TestMatrix<TypeParam> x = RandomMatrix<TypeParam>(n, nrhs, n);
         TestMatrix<TypeParam> b = x;
         const TypeParam one = 1;

@@ -163,8 +163,20 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
   Solver<T>(side, triangle, op, diagonal, isLeft ? n : m, lda, ldb).Solve(isLeft ? m : n, a, b);
 }
 
-#define QLAPACK_DEFINE(letter, T) \
-  template void TileTrsm(Side, Triangle, Op, Diagonal, int, int, const T*, int, T*, int);
+template <class T>
+void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
+                     int lda, T* b, int ldb) {
+  constexpr int kFew = 8;  // The time goes into reading A, but the BLAS has threads share B.
+  if (nrhs <= kFew) {
+    TileTrsm(Side::Left, triangle, op, diagonal, n, nrhs, a, lda, b, ldb);
+  } else {
+    blas::Trsm(Side::Left, triangle, op, diagonal, n, nrhs, T(1), a, lda, b, ldb);
+  }
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                         \
+  template void TileTrsm(Side, Triangle, Op, Diagonal, int, int, const T*, int, T*, int); \
+  template void SolveTriangular(Triangle, Op, Diagonal, int, int, const T*, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

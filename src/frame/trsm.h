@@ -10,4 +10,9 @@ template <class T>
 void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, const T* a,
               int lda, T* b, int ldb);
 
+/// B := op(A)^-1 B for any order of A, on as many threads as suit it. B is n x nrhs.
+template <class T>
+void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
+                     int lda, T* b, int ldb);
+
 }  // namespace qlapack

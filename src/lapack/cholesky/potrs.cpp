@@ -4,6 +4,7 @@
 
 #include "frame/arguments.h"
 #include "frame/lapack.h"
+#include "frame/trsm.h"
 
 namespace qlapack {
 namespace {
@@ -33,7 +34,7 @@ void Potrs(const char* uplo, const int* n, const int* nrhs, const T* a, const in
   const Triangle triangle = TriangleOf(uplo);
   const bool isUpper = triangle == Triangle::Upper;
   for (const Op op : {isUpper ? kAdjoint<T> : Op::None, isUpper ? Op::None : kAdjoint<T>}) {
-    blas::Trsm(Side::Left, triangle, op, Diagonal::NonUnit, *n, *nrhs, T(1), a, *lda, b, *ldb);
+    SolveTriangular(triangle, op, Diagonal::NonUnit, *n, *nrhs, a, *lda, b, *ldb);
   }
 }
 

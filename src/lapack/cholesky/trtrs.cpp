@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "frame/blas.h"
 #include "frame/matrix.h"
+#include "frame/trsm.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -26,10 +26,10 @@ void Trtrs(const char* uplo, const char* trans, const char* diag, const int* n, 
       });
   if (!isValid || *n == 0) return;
 
-  if (IsOneOf(diag, "N")) *info = FirstZeroOnDiagonal(*n, a, *lda);
+  const Diagonal diagonal = IsOneOf(diag, "U") ? Diagonal::Unit : Diagonal::NonUnit;
+  if (diagonal == Diagonal::NonUnit) *info = FirstZeroOnDiagonal(*n, a, *lda);
   if (*info != 0) return;
-  const T one = 1;
-  fortran::trsm<T>("L", uplo, trans, diag, n, nrhs, &one, a, lda, b, ldb, 1, 1, 1, 1);
+  SolveTriangular(TriangleOf(uplo), OpOf(trans), diagonal, *n, *nrhs, a, *lda, b, *ldb);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "frame/blas.h"
 #include "frame/matrix.h"
 #include "frame/trsm.h"
 
@@ -25,12 +24,7 @@ void Getrs(const char* trans, const int* n, const int* nrhs, const T* a, const i
 
   const Op op = OpOf(trans);
   const auto solve = [&](Triangle triangle, Diagonal diagonal) {
-    constexpr int kFewRightSides = 32;  // The BLAS is made for more.
-    if (*nrhs <= kFewRightSides) {
-      TileTrsm(Side::Left, triangle, op, diagonal, *n, *nrhs, a, *lda, b, *ldb);
-    } else {
-      blas::Trsm(Side::Left, triangle, op, diagonal, *n, *nrhs, T(1), a, *lda, b, *ldb);
-    }
+    SolveTriangular(triangle, op, diagonal, *n, *nrhs, a, *lda, b, *ldb);
   };
   const auto interchange = [&](int direction) {
     const int first = 1;
