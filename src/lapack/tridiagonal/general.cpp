@@ -3,49 +3,81 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
+#include "lapack/tridiagonal/recurrence.h"
 #include "lapack/tridiagonal/substitution.h"
 
 namespace qlapack {
 namespace {
 
-/// Repeats the steps of the elimination on neighbouring columns of B. Whether rows were
-/// interchanged is as good as random in some matrices, so it selects values, not a branch.
-template <int width, class T>
-void ApplyElimination(const GeneralFactors<T>& f, T* b, std::int64_t ldb) {
-  T x[width];  // what is left of row i
-  for (int j = 0; j < width; ++j) x[j] = b[j * ldb];
-  for (int i = 0; i < f.n - 1; ++i) {
-    const T multiplier = f.dl[i];
-    const bool interchanged = f.ipiv[i] != i + 1;
-    for (int j = 0; j < width; ++j) {
-      T* const row = b + i + j * ldb;
-      const T first = interchanged ? row[1] : x[j];
-      const T second = interchanged ? x[j] : row[1];
-      row[0] = first;
-      // A row that takes no part must not catch an infinity from the one above.
-      x[j] = multiplier == T(0) ? second : SubtractProduct(second, multiplier, first);
+/// The steps of the elimination, repeated on columns of B; transposed: the transpose of each step,
+/// from the last to the first. Step k completes row Row(k) and goes on with what is left of the one
+/// after it.
+template <Op op, class T>
+class LowerSweep {
+ public:
+  struct Step {
+    T multiplier;
+    bool interchanged;
+
+    /// Takes the row that comes in, and what is left of the row before, which becomes what is left
+    /// of both. Returns the completed row.
+    T Solve(T in, T& left) const {
+      // Whether rows were interchanged is as good as random in some matrices, so it selects values,
+      // not a branch.
+      if constexpr (op == Op::None) {
+        const T first = interchanged ? in : left;
+        const T second = interchanged ? left : in;
+        // A row that takes no part must not catch an infinity from the one above.
+        left = multiplier == T(0) ? second : SubtractProduct(second, multiplier, first);
+        return first;
+      } else {
+        const T reduced = SubtractProduct(in, multiplier, left);
+        const T completed = interchanged ? reduced : left;
+        left = interchanged ? left : reduced;
+        return completed;
+      }
     }
+  };
+
+  explicit LowerSweep(const GeneralFactors<T>& factors) : f_(factors) {}
+
+  int Steps() const { return f_.n - 1; }
+  std::int64_t Row(std::int64_t k) const { return op == Op::None ? k : f_.n - 1 - k; }
+  Step At(std::int64_t k) const {
+    const std::int64_t i = op == Op::None ? k : f_.n - 2 - k;
+    return {op == Op::ConjTranspose ? Conj(f_.dl[i]) : f_.dl[i], f_.ipiv[i] != i + 1};
   }
-  for (int j = 0; j < width; ++j) b[f.n - 1 + j * ldb] = x[j];
+
+ private:
+  GeneralFactors<T> f_;
+};
+
+/// Runs the sweep on neighbouring columns of B.
+template <int width, class Sweep, class T>
+void ApplyElimination(const Sweep& sweep, T* b, std::int64_t ldb) {
+  T left[width];
+  for (int j = 0; j < width; ++j) left[j] = b[sweep.Row(0) + j * ldb];
+  for (std::int64_t k = 0; k < sweep.Steps(); ++k) {
+    const auto step = sweep.At(k);
+    T* const row = b + sweep.Row(k);
+    const T* const next = b + sweep.Row(k + 1);
+    for (int j = 0; j < width; ++j) row[j * ldb] = step.Solve(next[j * ldb], left[j]);
+  }
+  for (int j = 0; j < width; ++j) b[sweep.Row(sweep.Steps()) + j * ldb] = left[j];
 }
 
-/// The same backwards, with the transpose of each step.
-template <int width, Op op, class T>
-void ApplyTransposedElimination(const GeneralFactors<T>& f, T* b, std::int64_t ldb) {
-  T x[width];  // row i + 1 so far
-  for (int j = 0; j < width; ++j) x[j] = b[f.n - 1 + j * ldb];
-  for (int i = f.n - 2; i >= 0; --i) {
-    const T multiplier = op == Op::ConjTranspose ? Conj(f.dl[i]) : f.dl[i];
-    const bool interchanged = f.ipiv[i] != i + 1;
-    for (int j = 0; j < width; ++j) {
-      T* const row = b + i + j * ldb;
-      const T reduced = SubtractProduct(row[0], multiplier, x[j]);
-      row[1] = interchanged ? reduced : x[j];
-      x[j] = interchanged ? x[j] : reduced;
-    }
-  }
-  for (int j = 0; j < width; ++j) b[j * ldb] = x[j];
-}
+/// The same on one column, as a recurrence that threads can share.
+template <class Sweep, class T>
+struct OneColumn {
+  const Sweep sweep;
+  T* const b;
+
+  int Steps() const { return sweep.Steps(); }
+  T Start(std::int64_t k) const { return b[sweep.Row(k)]; }
+  T Read(std::int64_t k) const { return b[sweep.Row(k + 1)]; }
+  T Solve(std::int64_t k, T in, T& left) const { return sweep.At(k).Solve(in, left); }
+  void Write(std::int64_t k, T completed) const { b[sweep.Row(k)] = completed; }
+};
 
 /// Calls solve(op) with the operation as a type; for real numbers both transposes are one.
 template <class T, class Solve>
@@ -62,14 +94,15 @@ void WithOperation(Op op, Solve solve) {
 template <class T>
 void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
   WithOperation<T>(op, [&](auto op) {
+    const LowerSweep<op, T> sweep(factors);
+    if (nrhs == 1) {
+      const T last = Run(OneColumn<LowerSweep<op, T>, T>{sweep, b});
+      b[sweep.Row(sweep.Steps())] = last;
+      return;
+    }
     OnTeam(ThreadsForColumns(factors.n, nrhs), [&](int member, int members) {
       InBlocks(Share(nrhs, members, member), [&](auto width, std::int64_t j) {
-        T* const columns = b + j * ldb;
-        if constexpr (op == Op::None) {
-          ApplyElimination<width>(factors, columns, ldb);
-        } else {
-          ApplyTransposedElimination<width, op>(factors, columns, ldb);
-        }
+        ApplyElimination<width>(sweep, b + j * ldb, ldb);
       });
     });
   });

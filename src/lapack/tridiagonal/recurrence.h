@@ -108,13 +108,13 @@ class RepeatableSteps {
 
 /// The states before and after some steps that one thread runs.
 template <class State>
-struct alignas(128) Chunk {
+struct alignas(128) Ends {
   State start, end;
 };
 
 /// Whether each chunk started in the state in which the one before it ended.
 template <class State>
-bool AreJoined(const Chunk<State>* chunks, int count) {
+bool AreJoined(const Ends<State>* chunks, int count) {
   for (int i = 1; i < count; ++i) {
     if (!(chunks[i].start == chunks[i - 1].end)) return false;
   }
@@ -125,11 +125,11 @@ bool AreJoined(const Chunk<State>* chunks, int count) {
 /// member of a team. Chunks that started from a wrong guess run again: at least one more of them is
 /// right each time.
 template <class Recurrence, class State>
-State RunInChunks(const Recurrence& recurrence, Chunk<State>* chunks, int threads,
+State RunInChunks(const Recurrence& recurrence, Ends<State>* chunks, int threads,
                   std::int64_t memory) {
   State last = recurrence.Start(0);
   OnTeam(threads, [&](int member, int members) {
-    Chunk<State>& own = chunks[member];
+    Ends<State>& own = chunks[member];
     const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
     const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
     for (std::int64_t round = 0; round < rounds; ++round) {
@@ -161,7 +161,7 @@ auto Run(const Recurrence& recurrence) {
 
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
   if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
-  const auto chunks = AllocateBuffer<Chunk<State>>(threads);
+  const auto chunks = AllocateBuffer<Ends<State>>(threads);
   return chunks ? RunInChunks(recurrence, chunks.get(), threads, memory) : RunAlone(recurrence);
 }
 
