@@ -52,12 +52,14 @@ class Lanes<std::complex<R>, Count> {
   static constexpr int kCount = Count;
 
   void Load(const T* x, std::int64_t step, int begin, int end) {
-    Lanes loaded;
-    for (int i = begin; i < end; ++i) loaded.Set(i, x[i * step]);
-    *this = loaded;
+    const R* const parts = reinterpret_cast<const R*>(x);
+    real_.Load(parts, 2 * step, begin, end);
+    imag_.Load(parts + 1, 2 * step, begin, end);
   }
   void Store(T* x, std::int64_t step, int begin, int end) const {
-    for (int i = begin; i < end; ++i) x[i * step] = (*this)[i];
+    R* const parts = reinterpret_cast<R*>(x);
+    real_.Store(parts, 2 * step, begin, end);
+    imag_.Store(parts + 1, 2 * step, begin, end);
   }
 
   T operator[](int i) const { return {real_[i], imag_[i]}; }
