@@ -62,10 +62,10 @@ TEST(GetrfBudget, OfNothingLeavesTheWorkToTheReferenceRoutine) {
     EXPECT_EQ(lapack::Getrf(m, n, a.data.data(), m, ipiv.data()), 0);
     EXPECT_EQ(a.data, expected.data);
     EXPECT_EQ(ipiv, expectedIpiv);
-    EXPECT_EQ(probes::TakeMessages(),
-              std::vector<std::string>{"GETRF_ORV_THREAD: ilaenv returned invalid parameter, "
-                                       "getrf netlib will be used"});
   }
+  EXPECT_EQ(probes::TakeMessages(),  // not for the tall matrix
+            std::vector<std::string>{"GETRF_ORV_THREAD: ilaenv returned invalid parameter, "
+                                     "getrf netlib will be used"});
 }
 
 }  // namespace

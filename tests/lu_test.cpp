@@ -86,17 +86,16 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
 TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
   using T = TypeParam;
   constexpr struct {
-    int regionThreads;
     TeamPartition teams;
     int blockSize;
     bool packsPanels;
-  } kPlans[] = {{1, {1}, 16, true},       {4, {3}, 16, false},      {3, {3}, 37, true},
-                {4, {4, 2, 2}, 16, true}, {5, {5, 1, 2}, 8, false}, {8, {7, 2, 2}, 24, true}};
+  } kPlans[] = {{{1}, 16, true},       {{3}, 16, false},      {{3}, 37, true},
+                {{4, 2, 2}, 16, true}, {{5, 1, 2}, 8, false}, {{7, 2, 2}, 24, true}};
   constexpr struct {
     int m, n;
   } kShapes[] = {{120, 120}, {121, 121}, {40, 130}, {30, 100}, {130, 50}, {100, 48}, {3, 40}};
-  for (const auto& [regionThreads, teams, blockSize, packsPanels] : kPlans) {
-    const GetrfPlan plan = {{8, ThreadPolicyTuned}, regionThreads, teams, blockSize, packsPanels};
+  for (const auto& [teams, blockSize, packsPanels] : kPlans) {
+    const GetrfPlan plan = {{8, ThreadPolicyTuned}, teams, blockSize, packsPanels};
     SCOPED_TRACE(testing::Message() << teams.threads << " threads, blocks of " << blockSize);
     for (const auto& [m, n] : kShapes) {
       CheckFactors<T>(MatrixWithClearPivots<T>(m, n),
@@ -109,7 +108,7 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
 
 TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   using T = TypeParam;
-  const GetrfPlan plan = {{2, ThreadPolicyTuned}, 2, {2}, 30, true};
+  const GetrfPlan plan = {{2, ThreadPolicyTuned}, {2}, 30, true};
   const std::vector<std::string> faults = {"memory allocation error for work arrays",
                                            "dag initialization failed",
                                            "memory allocation error for array of blocksizes",

@@ -54,12 +54,23 @@ inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t me
 }
 
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
-/// get fewer than it asks for, so the work is split by `members`.
+/// get fewer than it asks for, so the work is split by `members`. It may hold OpenMP barriers.
 template <class Work>
 void OnTeam(int threads, Work work) {
   if (threads <= 1) return work(0, 1);
 #pragma omp parallel num_threads(threads)
   work(omp_get_thread_num(), omp_get_num_threads());
+}
+
+/// The same for work without barriers, whatever the team's size: all threads of the call are in the
+/// region, though some may have nothing to do. GNU's OpenMP runtime ends the threads that a region
+/// leaves out. To start them again for the next one, which may be the BLAS's, takes milliseconds.
+template <class Work>
+void OnWorkers(int threads, Work work) {
+  if (threads <= 1) return work(0, 1);
+  OnTeam(std::max(threads, OrvGetMaxThreads()), [&](int member, int members) {
+    if (member < threads) work(member, std::min(threads, members));
+  });
 }
 
 }  // namespace qlapack

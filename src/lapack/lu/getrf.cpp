@@ -25,8 +25,7 @@ std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
     return std::nullopt;
   }
   if (n <= std::max(minimalSize, blockSize) || teams.threads == 1) return std::nullopt;
-  return GetrfPlan{budget, TunedThreadRule(budget, teams.threads), teams, blockSize,
-                   tune(kGetrfPackedPanels) != 0};
+  return GetrfPlan{budget, teams, blockSize, tune(kGetrfPackedPanels) != 0};
 }
 
 template <class T>
@@ -34,7 +33,7 @@ int Factor(const LuPanel<T>& matrix, ThreadBudget budget) {
   const auto& [m, n, a, lda, ipiv] = matrix;
   if (m == 0 || n == 0) return 0;
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
-  if (isTall && budget.threads > 0) return Getrf2TeamThread(matrix, budget);
+  if (isTall) return Getrf2TeamThread(matrix, budget);
   if (const auto plan = PlanGetrf<T>(m, n, budget)) return GetrfThreaded(matrix, *plan);
   return GetrfReference(m, n, a, lda, ipiv, budget);
 }

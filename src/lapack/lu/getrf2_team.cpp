@@ -105,16 +105,15 @@ int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget budget) {
         "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
     return GetrfReference(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv, budget);
   }
-  const int tuned = TunedThreadRule(budget, members);
-  const int leafWidth = Getrf2Tune<T>(panel.rows, panel.columns, tuned, kGetrf2LeafWidth);
+  const int leafWidth =
+      Getrf2Tune<T>(panel.rows, panel.columns, TunedThreadRule(budget, members), kGetrf2LeafWidth);
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
   int info = 0;
   // One thread alone also works in a region: outside of one, the BLAS would share out products that
   // are too small for that.
-  const int threads = std::max(tuned, std::min(budget.threads, 2));
-  OnTeam(threads, [&](int thread, int threadsInRegion) {
-    if (threadsInRegion < members) {
+  OnWorkers(std::max(members, std::min(budget.threads, 2)), [&](int thread, int threads) {
+    if (threads < members) {
       if (thread == 0) info = Getrf2Alone(panel);
     } else if (thread < members) {
       const Team team = {&barrier, members, thread};

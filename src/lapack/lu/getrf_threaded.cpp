@@ -99,10 +99,13 @@ class Factorization {
   }
 
   /// Returns INFO.
-  int Run(int threads) {
+  int Run() {
+    const int threads = teams_.threads;
     info_ = Getrf2TeamThread(blocks_.Panel(0), {threads, ThreadPolicyAll});
-#pragma omp parallel num_threads(threads)
-    Work(omp_get_thread_num(), omp_get_num_threads());
+    if (ring_.IsAllocated()) {
+      OnWorkers(threads, [&](int member, int members) { Pack(0, {nullptr, members, member}); });
+    }
+    OnWorkers(threads, [&](int member, int members) { Work(member, members); });
 
     const auto& [m, n, a, lda, ipiv] = blocks_.matrix;
     const int nb = blocks_.nb;
@@ -111,14 +114,10 @@ class Factorization {
   }
 
  private:
-  /// What each thread of the region does.
+  /// What each of `threads` threads does.
   void Work(int thread, int threads) {
     // With fewer threads than planned, the teams would wait for members that never come.
     const TeamPartition teams = threads < teams_.threads ? TeamPartition{threads} : teams_;
-    const bool hasWork = thread < teams.threads;
-    if (hasWork) Pack(0, {nullptr, teams.threads, thread});
-#pragma omp barrier
-    if (!hasWork) return;
     LuWorker worker(graph_, teams, shared_.get(), thread);
     WorkOn(worker, [this](const LuTask& task) {
       const auto& [k, j, team] = task;
@@ -206,7 +205,7 @@ int GetrfThreaded(const LuPanel<T>& matrix, const GetrfPlan& plan) {
     return GetrfReference(matrix.rows, matrix.columns, matrix.a, matrix.lda, matrix.ipiv,
                           plan.budget);
   }
-  return factorization.Run(plan.regionThreads);
+  return factorization.Run();
 }
 
 #define QLAPACK_DEFINE(letter, T) template int GetrfThreaded(const LuPanel<T>&, const GetrfPlan&);

@@ -8,7 +8,6 @@ namespace qlapack {
 
 struct GetrfPlan {
   ThreadBudget budget;  ///< of the call
-  int regionThreads;    ///< at least those that work
   TeamPartition teams;
   int blockSize;     ///< up to 240, the depth up to which packed panels can be cut among a team
   bool packsPanels;  ///< for the library's own matrix product; else updates are the BLAS's
