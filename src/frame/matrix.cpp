@@ -39,7 +39,7 @@ int CappedThreads(const Cap (&caps)[kCount], int size, ThreadBudget budget) {
 template <class Work>
 void ForEachColumn(Part part, int m, int n, ThreadBudget budget, Work work) {
   const int count = part == Part::Lower ? std::min(m, n) : n;
-  OnTeam(ThreadsToFill(m, n, budget), [&](int member, int members) {
+  OnWorkers(ThreadsToFill(m, n, budget), [&](int member, int members) {
     const auto workOn = [&](Range columns) {
       for (std::int64_t j = columns.begin; j < columns.end; ++j) work(j);
     };
@@ -158,7 +158,7 @@ void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, con
   if (*n <= 0 || *incx == 0) return;
   const Interchanges list = ListInterchanges(*k1, *k2, ipiv, *incx);
   const std::ptrdiff_t ld = *lda;
-  OnTeam(threads, [&](int member, int members) {
+  OnWorkers(threads, [&](int member, int members) {
     const Range columns = Share(*n, members, member);
     Interchange(list, columns.Count(), a + columns.begin * ld, ld);
   });

@@ -38,8 +38,8 @@ class Crew {
   template <class Work>
   void Run(int ownThreads, bool isLarge, std::int64_t count, Work work) const {
     if (!IsRunning()) {
-      OnTeam(isLarge ? ownThreads : 1,
-             [&](int member, int members) { work(Share(count, members, member)); });
+      OnWorkers(isLarge ? ownThreads : 1,
+                [&](int member, int members) { work(Share(count, members, member)); });
     } else if (isLarge) {
       work(Share(count, members_, member_));
     } else if (member_ == 0) {

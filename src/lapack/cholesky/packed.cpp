@@ -33,7 +33,7 @@ int ThreadsToCopy(int n) {
 /// from each end: together they are as long as any other pair.
 template <class Copy>
 void ForEachColumn(Triangle triangle, int n, int lda, Copy copy) {
-  OnTeam(ThreadsToCopy(n), [&](int member, int members) {
+  OnWorkers(ThreadsToCopy(n), [&](int member, int members) {
     const Range pairs = Share((n + 1) / 2, members, member);
     for (std::int64_t j = pairs.begin; j < pairs.end; ++j) {
       const std::int64_t partner = n - 1 - j;
