@@ -1,5 +1,5 @@
-// The BLAS routines that the library calls, by value and by overload: `blas::Gemm(...)` works for
-// all four precisions. They come from whatever BLAS the process has loaded.
+// BLAS routines by value and by overload: `blas::Gemm(...)` works for all four precisions. They
+// come from whatever BLAS the process has loaded.
 #pragma once
 
 #include "frame/fortran.h"

@@ -1,6 +1,6 @@
-// LAPACK routines that the library calls: helpers from whatever LAPACK the process has loaded, and
-// this library's own exported routines. Both are reached by their standard symbols, so a program
-// that brings its own definition gets it called.
+// LAPACK routines by value and by overload: helpers from whatever LAPACK the process has loaded,
+// and this library's own exported routines. Both are reached by their standard symbols, so a
+// program that brings its own definition gets it called.
 #pragma once
 
 #include "frame/blas.h"

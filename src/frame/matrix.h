@@ -1,4 +1,4 @@
-// Threaded copy, setting and row interchanges of column-major matrices.
+// Column-major matrices: threaded copy, setting and row interchanges, and the test for singularity.
 #pragma once
 
 #include <cstdint>

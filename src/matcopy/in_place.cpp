@@ -163,9 +163,10 @@ void CopyInPlace(CopyMode mode, std::int64_t rows, std::int64_t cols, T alpha, T
   ScaleInPlace(mode.isConjugated, source, alpha, ab, crew);
 }
 
-#define QLAPACK_INSTANTIATE(letter, T)                                                   \
+#define QLAPACK_DEFINE(letter, T)                                                        \
   template void CopyInPlace(CopyMode, std::int64_t, std::int64_t, T, T*, std::ptrdiff_t, \
                             std::ptrdiff_t, const Crew&);
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
 
 }  // namespace qlapack

@@ -153,7 +153,7 @@ void ImatcopyTeamByValue(int ordering, int trans, int rows, int cols, CblasScala
                &ldb, &nteam, &tid);
 }
 
-#define QLAPACK_INSTANTIATE(letter, T)                                                             \
+#define QLAPACK_DEFINE(letter, T)                                                                  \
   template void Omatcopy(const char*, const char*, const int*, const int*, const T*, const T*,     \
                          const int*, T*, const int*);                                              \
   template void OmatcopyTeam(const char*, const char*, const int*, const int*, const T*, const T*, \
@@ -167,6 +167,7 @@ void ImatcopyTeamByValue(int ordering, int trans, int rows, int cols, CblasScala
                                        int, int);                                                  \
   template void ImatcopyByValue<T>(int, int, int, int, CblasScalar<T>, T*, int, int);              \
   template void ImatcopyTeamByValue<T>(int, int, int, int, CblasScalar<T>, T*, int, int, int, int);
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
 
 }  // namespace qlapack

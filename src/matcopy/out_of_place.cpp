@@ -99,8 +99,9 @@ void CopyOutOfPlace(CopyMode mode, const CopySource<T>& a, T alpha, T* b, std::p
   });
 }
 
-#define QLAPACK_INSTANTIATE(letter, T) \
+#define QLAPACK_DEFINE(letter, T) \
   template void CopyOutOfPlace(CopyMode, const CopySource<T>&, T, T*, std::ptrdiff_t, const Crew&);
-QLAPACK_FOR_EACH_PRECISION(QLAPACK_INSTANTIATE)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
 
 }  // namespace qlapack
