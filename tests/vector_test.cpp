@@ -95,9 +95,10 @@ TYPED_TEST(VectorTest, ScalesByProductsThatAreNotFused) {
 
 TYPED_TEST(VectorTest, ScalingByZeroClearsNan) {
   const TypeParam zero = -TypeParam(0);
+  const int n = 10;
   for (const int incx : {1, -1}) {
     std::vector<TypeParam> x(40, std::numeric_limits<Real<TypeParam>>::quiet_NaN());
-    VectorScaleByValue(10, zero, &x[20], incx);
+    VectorScale(&n, &zero, &x[20], &incx);
     for (int i = 0; i < 10; ++i) EXPECT_EQ(x[20 + i * incx], TypeParam(0));
     EXPECT_NE(x[20 + 10 * incx], TypeParam(0));
     EXPECT_NE(x[20 - incx], TypeParam(0));
@@ -107,7 +108,8 @@ TYPED_TEST(VectorTest, ScalingByZeroClearsNan) {
 TEST(Vector, ScalingKeepsInfinityInComplexProducts) {
   const double infinity = std::numeric_limits<double>::infinity();
   std::complex<double> x(0, 1);
-  VectorScaleByValue(1, std::complex(infinity, infinity), &x, 1);
+  const std::complex<double> alpha(infinity, infinity);
+  VectorScaleByValue(1, &alpha, &x, 1);
   EXPECT_EQ(x, std::complex(-infinity, infinity));
 }
 
@@ -190,9 +192,8 @@ void CheckFill() {
   }
 
   T x(1);
-  FillByValue(-1, alpha, &x, 0);
-  FillByValue(5, alpha, &x, 0);
-  FillByValue(0, alpha, &x, 0);
+  const int unmoving = 0;
+  for (const int n : {-1, 5, 0}) Fill(&n, &alpha, &x, &unmoving);
   const std::string name = std::string(1, ElementTraits<T>::kLetter) + "FILL__ ";
   EXPECT_EQ(TakeReports(), (std::vector<Report>{{name, 1}, {name, 4}}));
   EXPECT_TRUE(x == T(1));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string_view>
+#include <type_traits>
 
 #include "frame/element.h"
 #include "service/service.h"
@@ -16,6 +17,19 @@ enum class Op : char { None = 'N', Transpose = 'T', ConjTranspose = 'C' };
 /// CBLAS codes: how a matrix is stored, and what is taken of it.
 enum CblasLayoutCode { kRowMajor = 101, kColumnMajor = 102 };
 enum CblasTransCode { kNoTrans = 111, kTrans = 112, kConjTrans = 113, kConjNoTrans = 114 };
+
+/// As CBLAS passes a scalar: complex ones by pointer.
+template <class T>
+using CblasScalar = std::conditional_t<kIsComplex<T>, const T*, T>;
+
+template <class T>
+const T* AddressOf(const CblasScalar<T>& scalar) {
+  if constexpr (kIsComplex<T>) {
+    return scalar;
+  } else {
+    return &scalar;
+  }
+}
 
 /// Whether a caller's option is one of these letters, in either case.
 inline bool IsOneOf(const char* option, std::string_view letters) {

@@ -74,17 +74,17 @@ void VectorCopy(const int* n, const T* x, const int* incx, T* y, const int* incy
 }
 
 template <class T>
-void VectorScaleByValue(int n, T alpha, T* x, int incx) {
-  if (alpha == T(0)) {
-    ForEachElement(n, x, incx, [](T& element) { element = T(0); });
+void VectorScale(const int* n, const T* alpha, T* x, const int* incx) {
+  if (*alpha == T(0)) {
+    ForEachElement(*n, x, *incx, [](T& element) { element = T(0); });
   } else {
-    ForEachElement(n, x, incx, [=](T& element) { element *= alpha; });
+    ForEachElement(*n, x, *incx, [alpha = *alpha](T& element) { element *= alpha; });
   }
 }
 
 template <class T>
-void VectorScale(const int* n, const T* alpha, T* x, const int* incx) {
-  VectorScaleByValue(*n, *alpha, x, *incx);
+void VectorScaleByValue(int n, CblasScalar<T> alpha, T* x, int incx) {
+  VectorScale(&n, AddressOf<T>(alpha), x, &incx);
 }
 
 template <class T>
@@ -108,36 +108,32 @@ void PlaneRotation(const int* n, T* x, const int* incx, T* y, const int* incy, c
 }
 
 template <class T>
-void FillByValue(int n, T alpha, T* x, int incx) {
-  if (n == 0) return;
-  if (n < 0 || incx == 0) {
+void Fill(const int* n, const T* alpha, T* x, const int* incx) {
+  if (*n == 0) return;
+  if (*n < 0 || *incx == 0) {
     const std::string name = RoutineName<T>("FILL__ ");
-    const int position = n < 0 ? 1 : 4;
+    const int position = *n < 0 ? 1 : 4;
     Xerbla(name.data(), &position, static_cast<int>(name.size()));
     return;
   }
-  ForEachElement(n, Start(x, n, incx), incx, [=](T& element) { element = alpha; });
+  ForEachElement(*n, Start(x, *n, *incx), *incx, [alpha = *alpha](T& element) { element = alpha; });
 }
 
 template <class T>
-void Fill(const int* n, const T* alpha, T* x, const int* incx) {
-  if (*n > 0) {
-    FillByValue(*n, *alpha, x, *incx);
-  } else {
-    FillByValue(*n, T(), x, 1);
-  }
+void FillByValue(int n, CblasScalar<T> alpha, T* x, int incx) {
+  Fill(&n, AddressOf<T>(alpha), x, &incx);
 }
 
 #define QLAPACK_DEFINE_FILL(letter, T)                      \
   template void Fill(const int*, const T*, T*, const int*); \
-  template void FillByValue(int, T, T*, int);
+  template void FillByValue(int, CblasScalar<T>, T*, int);
 
 #define QLAPACK_DEFINE(letter, T)                                                         \
   QLAPACK_DEFINE_FILL(letter, T)                                                          \
   template void VectorCopy(const int*, const T*, const int*, T*, const int*);             \
   template void VectorCopyByValue(int, const T*, int, T*, int);                           \
   template void VectorScale(const int*, const T*, T*, const int*);                        \
-  template void VectorScaleByValue(int, T, T*, int);                                      \
+  template void VectorScaleByValue(int, CblasScalar<T>, T*, int);                         \
   template void PlaneRotation(const int*, T*, const int*, T*, const int*, const Real<T>*, \
                               const Real<T>*);                                            \
   template void PlaneRotationByValue(int, T*, int, T*, int, Real<T>, Real<T>);

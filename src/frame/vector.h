@@ -1,10 +1,10 @@
 // The library's own vector routines: serial, without state, never reporting an error except Fill.
-// Each exists by reference, as Fortran passes arguments, and by value.
+// Each exists by reference, as Fortran passes arguments, and by value, as CBLAS does.
 #pragma once
 
 #include <cstdint>
 
-#include "frame/element.h"
+#include "frame/options.h"
 
 namespace qlapack {
 
@@ -19,7 +19,7 @@ void VectorCopyByValue(int n, const T* x, int incx, T* y, int incy);
 template <class T>
 void VectorScale(const int* n, const T* alpha, T* x, const int* incx);
 template <class T>
-void VectorScaleByValue(int n, T alpha, T* x, int incx);
+void VectorScaleByValue(int n, CblasScalar<T> alpha, T* x, int incx);
 
 /// The Euclidean norm, without overflow or harmful underflow on the way; 0 unless incx > 0.
 template <class T>
@@ -40,6 +40,6 @@ void PlaneRotationByValue(int n, T* x, int incx, T* y, int incy, Real<T> c, Real
 template <class T>
 void Fill(const int* n, const T* alpha, T* x, const int* incx);
 template <class T>
-void FillByValue(int n, T alpha, T* x, int incx);
+void FillByValue(int n, CblasScalar<T> alpha, T* x, int incx);
 
 }  // namespace qlapack

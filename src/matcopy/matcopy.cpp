@@ -88,15 +88,6 @@ const char* TransOf(int code) {
   }
 }
 
-template <class T>
-const T* AddressOf(const CblasScalar<T>& scalar) {
-  if constexpr (kIsComplex<T>) {
-    return scalar;
-  } else {
-    return &scalar;
-  }
-}
-
 }  // namespace
 
 template <class T>

@@ -15,9 +15,7 @@
 // The ...ByValue forms take CBLAS codes for ordering and trans.
 #pragma once
 
-#include <type_traits>
-
-#include "frame/element.h"
+#include "frame/options.h"
 
 namespace qlapack {
 
@@ -39,10 +37,6 @@ template <class T>
 void ImatcopyTeam(const char* ordering, const char* trans, const int* rows, const int* cols,
                   const T* alpha, T* ab, const int* lda, const int* ldb, const int* nteam,
                   const int* tid);
-
-/// As CBLAS passes a scalar: complex ones by pointer.
-template <class T>
-using CblasScalar = std::conditional_t<kIsComplex<T>, const T*, T>;
 
 template <class T>
 void OmatcopyByValue(int ordering, int trans, int rows, int cols, CblasScalar<T> alpha, const T* a,

@@ -92,7 +92,8 @@ class Leaf {
       if (!ChooseScale(j) && info == 0) info = first_ + j + 1;
     }
     const std::int64_t below = FirstRow(width_);
-    VectorScaleByValue(mine_.end - below, scale_, At(below, width_ - 1), 1);
+    const int rowsBelow = mine_.end - below, unit = 1;
+    VectorScale(&rowsBelow, &scale_, At(below, width_ - 1), &unit);
     for (std::int64_t i = mine_.begin; i < std::min<std::int64_t>(width_, mine_.end); ++i) {
       WriteRow(i, top_[i]);
     }
