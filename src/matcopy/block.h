@@ -28,10 +28,11 @@ class Block {
     });
   }
 
-  /// Asks the cache for a block that will be needed soon. The processor doesn't foresee it: a tile
-  /// has more columns than it follows by itself.
-  static void Fetch(const T* a, std::ptrdiff_t ld) {
-    for (int j = 0; j < kOrder; ++j) __builtin_prefetch(a + j * ld);
+  /// Asks the cache for a block that will soon be read, or written as well if it isn't constant.
+  /// The processor doesn't foresee it: a tile has more columns than it follows by itself.
+  template <class Element>
+  static void Fetch(Element* a, std::ptrdiff_t ld) {
+    for (int j = 0; j < kOrder; ++j) __builtin_prefetch(a + j * ld, !std::is_const_v<Element>);
   }
 
   Block Transposed() const {

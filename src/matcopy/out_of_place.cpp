@@ -18,14 +18,17 @@ void TransposeElements(const CopySource<T>& a, Range rows, Range columns, Rule r
   }
 }
 
+/// The elements of a cache line.
+template <class T>
+constexpr std::int64_t kLine = 64 / sizeof(T);
+
 /// Makes columns of B from rows of A, a few at a time: they share the cache lines of A.
 template <class T, class Rule>
 void CopyRowsToColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb,
                        const Crew& crew) {
-  constexpr std::int64_t kTogether = 64 / sizeof(T);
   crew.ShareColumns(a.IsLarge(), a.rows, [&](Range rows) {
-    for (std::int64_t first = rows.begin; first < rows.end; first += kTogether) {
-      const std::int64_t end = std::min(first + kTogether, rows.end);
+    for (std::int64_t first = rows.begin; first < rows.end; first += kLine<T>) {
+      const std::int64_t end = std::min(first + kLine<T>, rows.end);
       TransposeElements(a, {first, end}, {0, a.cols}, rule, b, ldb);
     }
   });
@@ -37,21 +40,36 @@ constexpr std::int64_t kTileRows = 256 / sizeof(T);
 template <class T>
 constexpr std::int64_t kTileColumns = PerPrecision<T>(128, 64, 64, 64);
 
-/// Fetches ahead: of A the next tile, which lies below this one, and of B a few columns.
+/// Transposes whole blocks. Fetches ahead: of A the next tile, which lies below this one, and of B
+/// a few columns.
 template <class T, class Rule>
-void TransposeTile(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
-                   std::ptrdiff_t ldb) {
+void TransposeBlocks(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
+                     std::ptrdiff_t ldb) {
   constexpr int kOrder = Block<T>::kOrder;
   constexpr int kColumnsAhead = 16;
-  const std::int64_t blockRowsEnd = rows.end - rows.Count() % kOrder;
-  const std::int64_t blockColumnsEnd = columns.end - columns.Count() % kOrder;
-  for (std::int64_t i = rows.begin; i < blockRowsEnd; i += kOrder) {
-    for (std::int64_t j = columns.begin; j < blockColumnsEnd; j += kOrder) {
+  for (std::int64_t i = rows.begin; i < rows.end; i += kOrder) {
+    for (std::int64_t j = columns.begin; j < columns.end; j += kOrder) {
       const T* from = a.data + i + j * a.ld;
       T* to = b + j + i * ldb;
       Block<T>::Fetch(from + kTileRows<T>, a.ld);
       Block<T>::Fetch(to + kColumnsAhead * ldb, ldb);
       rule(Block<T>(from, a.ld).Transposed()).Store(to, ldb);
+    }
+  }
+}
+
+/// Goes through the tile in pieces of a few cache lines of A and of B, and so needs each line once.
+template <class T, class Rule>
+void TransposeTile(const CopySource<T>& a, Range rows, Range columns, Rule rule, T* b,
+                   std::ptrdiff_t ldb) {
+  constexpr int kOrder = Block<T>::kOrder;
+  constexpr std::int64_t kColumns = 16;
+  const std::int64_t blockRowsEnd = rows.end - rows.Count() % kOrder;
+  const std::int64_t blockColumnsEnd = columns.end - columns.Count() % kOrder;
+  for (std::int64_t i = rows.begin; i < blockRowsEnd; i += kLine<T>) {
+    const Range pieceRows = {i, std::min(i + kLine<T>, blockRowsEnd)};
+    for (std::int64_t j = columns.begin; j < blockColumnsEnd; j += kColumns) {
+      TransposeBlocks(a, pieceRows, {j, std::min(j + kColumns, blockColumnsEnd)}, rule, b, ldb);
     }
   }
   TransposeElements(a, {rows.begin, blockRowsEnd}, {blockColumnsEnd, columns.end}, rule, b, ldb);
