@@ -130,6 +130,16 @@ struct Factors {
   int info = 99;
 };
 
+template <class T>
+Factors<T> ReferenceFactors(const Bands<T>& a) {
+  Factors<T> factors{Bands<T>(a.n)};
+  factors.u = a;
+  fortran::gttrf_netlib<T>(&a.n, factors.u.below.data(), factors.u.diagonal.data(),
+                           factors.u.above.data(), factors.du2.data(), factors.ipiv.data(),
+                           &factors.info);
+  return factors;
+}
+
 TYPED_TEST(Tridiagonal, GttrfGivesTheReferenceFactors) {
   using T = TypeParam;
   for (const int n : {1, 2, 3, 4, 5, 50, 200, 5000}) {
@@ -137,19 +147,32 @@ TYPED_TEST(Tridiagonal, GttrfGivesTheReferenceFactors) {
       SCOPED_TRACE(testing::Message() << "n = " << n << ", weight " << weight);
       const Bands<T> a = RandomBands<T>(n, weight);
       const Factors<T> own(a);
-      Bands<T> u = a;
-      std::vector<T> du2(n, T(7));
-      std::vector<int> ipiv(n);
-      int info = 99;
-      fortran::gttrf_netlib<T>(&n, u.below.data(), u.diagonal.data(), u.above.data(), du2.data(),
-                               ipiv.data(), &info);
-      EXPECT_EQ(own.info, info);
-      EXPECT_EQ(own.ipiv, ipiv);
-      EXPECT_LE(Difference(own.u.below, u.below, n), 1000);
-      EXPECT_LE(Difference(own.u.diagonal, u.diagonal, n), 1000);
-      EXPECT_LE(Difference(own.u.above, u.above, n), 1000);
-      EXPECT_LE(Difference(own.du2, du2, n), 1000);
+      const Factors<T> reference = ReferenceFactors(a);
+      EXPECT_EQ(own.info, reference.info);
+      EXPECT_EQ(own.ipiv, reference.ipiv);
+      EXPECT_LE(Difference(own.u.below, reference.u.below, n), 1000);
+      EXPECT_LE(Difference(own.u.diagonal, reference.u.diagonal, n), 1000);
+      EXPECT_LE(Difference(own.u.above, reference.u.above, n), 1000);
+      EXPECT_LE(Difference(own.du2, reference.du2, n), 1000);
     }
+  }
+}
+
+TYPED_TEST(Tridiagonal, GttrfChoosesPivotsAsTheReferenceDoes) {
+  using T = TypeParam;
+  constexpr Real<T> kNaN = std::numeric_limits<Real<T>>::quiet_NaN();
+  // Its modulus is less than 3, the sum of its parts is more.
+  const T slanting = kIsComplex<T> ? T(2) + std::sqrt(T(-4)) : T(4);
+  const std::pair<T, T> columns[] = {{2, -2},   {0, 0},    {kNaN, 1},
+                                     {kNaN, 0}, {1, kNaN}, {3, slanting}};
+  for (const auto& [diagonal, below] : columns) {
+    Bands<T> a = RandomBands<T>(4, 3);
+    a.diagonal[0] = diagonal;
+    a.below[0] = below;
+    const Factors<T> own(a);
+    const Factors<T> reference = ReferenceFactors(a);
+    EXPECT_EQ(own.info, reference.info) << diagonal << " over " << below;
+    EXPECT_EQ(own.ipiv, reference.ipiv) << diagonal << " over " << below;
   }
 }
 

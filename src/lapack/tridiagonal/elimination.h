@@ -49,13 +49,9 @@ struct Elimination {
   Input Read(std::int64_t i) const { return {dl[i], d[i + 1], Beside(i + 1), X(i + 1)}; }
 
   Result Solve(std::int64_t i, const Input& in, Row& row) const {
-    // Once it has stopped, it hands on every row as it was; du2 is dl then.
-    const bool hasStopped = atZeroPivot == AtZeroPivot::Stop && row.firstZero != 0;
-    if (in.below == T(0) || hasStopped) {
+    if (HasNothingToDo(in, row)) {
       const Row above = row;
-      const bool isFirstZero = above.diagonal == T(0) && above.firstZero == 0;
-      row = {in.nextDiagonal, in.nextBeside, in.nextX,
-             isFirstZero ? static_cast<int>(i) + 1 : above.firstZero};
+      row = {in.nextDiagonal, in.nextBeside, in.nextX, FirstZero(above, i, above.diagonal)};
       return {above.diagonal, above.beside, in.below, above.x, T(0), false};
     }
     const bool interchanged = !(Abs1(row.diagonal) >= Abs1(in.below));  // also for NaN
@@ -63,9 +59,10 @@ struct Elimination {
     const T multiplier = Quotient(interchanged ? row.diagonal : in.below, pivot);
     const T next = interchanged ? in.nextDiagonal : row.beside;
     const T x = interchanged ? in.nextX : row.x;
-    row.diagonal = SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next);
-    row.beside = interchanged ? -multiplier * in.nextBeside : in.nextBeside;
-    row.x = SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x);
+    row = {SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next),
+           interchanged ? -multiplier * in.nextBeside : in.nextBeside,
+           SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x),
+           FirstZero(row, i, pivot)};
     return {pivot, next, interchanged ? in.nextBeside : T(0), x, multiplier, interchanged};
   }
 
@@ -83,10 +80,19 @@ struct Elimination {
   int Finish(const Row& last) const {
     d[n - 1] = last.diagonal;
     if (column) column[n - 1] = last.x;
-    return last.firstZero == 0 && last.diagonal == T(0) ? n : last.firstZero;
+    return FirstZero(last, n - 1, last.diagonal);
   }
 
  private:
+  static bool HasNothingToDo(const Input& in, const Row& row) {
+    // Once it has stopped, it hands on every row as it was; du2 is dl then.
+    if (atZeroPivot == AtZeroPivot::Stop) return in.below == T(0) || row.firstZero != 0;
+    return in.below == T(0) && row.diagonal == T(0);
+  }
+  /// That of U down to row i, with this pivot.
+  static int FirstZero(const Row& row, std::int64_t i, T pivot) {
+    return row.firstZero == 0 && pivot == T(0) ? static_cast<int>(i) + 1 : row.firstZero;
+  }
   T Beside(std::int64_t i) const { return i < n - 1 ? du[i] : T(0); }
   T X(std::int64_t i) const { return column ? column[i] : T(0); }
 };
