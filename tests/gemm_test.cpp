@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <random>
 
 #include "gemm/traits.h"
+#include "support/matrices.h"
 #include "support/probes.h"
 
 using namespace qlapack;
@@ -19,27 +19,8 @@ constexpr int kCodes[] = {kNoTrans, kTrans, kConjTrans, kConjNoTrans};
 bool IsTransposed(int code) { return code == kTrans || code == kConjTrans; }
 bool IsConjugated(int code) { return code == kConjTrans || code == kConjNoTrans; }
 
-/// Column-major, with unused rows up to the leading dimension.
-template <class T>
-struct Matrix {
-  int rows;
-  int cols;
-  int ld;
-  std::vector<T> data;
-
-  Matrix(int rows, int cols, int gap = 0)
-      : rows(rows), cols(cols), ld(rows + gap), data(static_cast<std::size_t>(ld) * cols) {}
-
-  T& operator()(int i, int j) { return data[i + static_cast<std::size_t>(j) * ld]; }
-  T operator()(int i, int j) const { return data[i + static_cast<std::size_t>(j) * ld]; }
-
-  bool operator==(const Matrix& other) const {
-    return std::memcmp(data.data(), other.data.data(), data.size() * sizeof(T)) == 0;
-  }
-};
-
 template <class T, class Next>
-void Fill(Matrix<T>& matrix, Next next) {
+void Fill(TestMatrix<T>& matrix, Next next) {
   for (T& x : matrix.data) {
     if constexpr (kIsComplex<T>) {
       const Real<T> re = next();
@@ -51,9 +32,9 @@ void Fill(Matrix<T>& matrix, Next next) {
 }
 
 template <class T>
-Matrix<T> Transpose(const Matrix<T>& matrix) {
-  Matrix<T> result(matrix.cols, matrix.rows, 3);
-  for (int j = 0; j < matrix.cols; ++j) {
+TestMatrix<T> Transpose(const TestMatrix<T>& matrix) {
+  TestMatrix<T> result(matrix.columns, matrix.rows, matrix.columns + 3);
+  for (int j = 0; j < matrix.columns; ++j) {
     for (int i = 0; i < matrix.rows; ++i) result(j, i) = matrix(i, j);
   }
   return result;
@@ -62,11 +43,11 @@ Matrix<T> Transpose(const Matrix<T>& matrix) {
 /// C := alpha op(A) op(B) + beta C by the engine; the operand that `packParam` names is packed
 /// first.
 template <class T>
-void Multiply(int packParam, int codeA, int codeB, const Matrix<T>& a, const Matrix<T>& b,
-              Matrix<T>& c, T alpha, T beta) {
+void Multiply(int packParam, int codeA, int codeB, const TestMatrix<T>& a, const TestMatrix<T>& b,
+              TestMatrix<T>& c, T alpha, T beta) {
   const int m = c.rows;
-  const int n = c.cols;
-  const int k = IsTransposed(codeA) ? a.rows : a.cols;
+  const int n = c.columns;
+  const int k = IsTransposed(codeA) ? a.rows : a.columns;
   std::vector<T> packed(packParam == kPackedNone ? 0 : gemm_get_buffsize<T>(packParam, m, n, k));
   if (packParam == kPackedA) {
     GemmPackWrapper(packParam, codeA, m, k, a.data.data(), a.ld, packed.data());
@@ -105,17 +86,17 @@ TYPED_TEST(Gemm, IsTheProductOfTheOperandsInEveryForm) {
   const int m = 2 * GemmTraits<T>::kMr + 5;
   const int n = 3 * GemmTraits<T>::kNr + 3;
   const int k = GemmTraits<T>::kKc + 2;
-  Matrix<T> a(m, k, 2), b(k, n), before(m, n, 4);
+  TestMatrix<T> a(m, k, m + 2), b(k, n, k), before(m, n, m + 4);
   Fill(a, next);
   Fill(b, next);
   Fill(before, next);
-  const Matrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
+  const TestMatrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
   const T alpha = Scalar<T>(2, 1);
   const T beta = Scalar<T>(-3, 1);
 
   for (const int codeA : kCodes) {
     for (const int codeB : kCodes) {
-      Matrix<T> expected = before;
+      TestMatrix<T> expected = before;
       for (int j = 0; j < n; ++j) {
         for (int i = 0; i < m; ++i) {
           T sum(0);
@@ -127,10 +108,10 @@ TYPED_TEST(Gemm, IsTheProductOfTheOperandsInEveryForm) {
         }
       }
       for (const int packParam : {kPackedNone, kPackedA, kPackedB}) {
-        Matrix<T> c = before;
+        TestMatrix<T> c = before;
         Multiply(packParam, codeA, codeB, IsTransposed(codeA) ? aTransposed : a,
                  IsTransposed(codeB) ? bTransposed : b, c, alpha, beta);
-        EXPECT_TRUE(c == expected) << codeA << ' ' << codeB << ' ' << packParam;
+        EXPECT_TRUE(HasSameBits(c, expected)) << codeA << ' ' << codeB << ' ' << packParam;
       }
     }
   }
@@ -141,31 +122,31 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
   const int m = 431, n = 125, k = GemmTraits<T>::kKc + 3;
-  Matrix<T> a(m, k), b(k, n), before(m, n);
-  for (Matrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
-  const Matrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
+  TestMatrix<T> a(m, k, m), b(k, n, k), before(m, n, m);
+  for (TestMatrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
+  const TestMatrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
   const T alpha = Scalar<T>(0.7f, -0.2f);
   const T beta = Scalar<T>(0.3f, 0.9f);
 
-  Matrix<T> expected = before;
+  TestMatrix<T> expected = before;
   {
     const probes::Threads one(1);
     Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, expected, alpha, beta);
 
-    Matrix<T> c = before;
+    TestMatrix<T> c = before;
     probes::FailAllocationsFrom(1);
     Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, c, alpha, beta);
     EXPECT_EQ(probes::StopFailing(), 1);
-    EXPECT_TRUE(c == expected);
+    EXPECT_TRUE(HasSameBits(c, expected));
     EXPECT_EQ(probes::TakeMessages(),
               std::vector<std::string>{"QLAPACK: Insufficient memory, stack will be used instead"});
   }
   for (const int threads : {1, 2, 7, 8}) {
     const probes::Threads scope(threads);
     for (const int packParam : {kPackedNone, kPackedA, kPackedB}) {
-      Matrix<T> c = before;
+      TestMatrix<T> c = before;
       Multiply(packParam, kTrans, kTrans, aTransposed, bTransposed, c, alpha, beta);
-      EXPECT_TRUE(c == expected) << threads << ' ' << packParam;
+      EXPECT_TRUE(HasSameBits(c, expected)) << threads << ' ' << packParam;
     }
   }
   EXPECT_EQ(probes::LiveBlocks(), 0);
@@ -226,22 +207,22 @@ TEST(GemmBeta, IsRoundedInEveryProductAndKeepsInfinities) {
 
 // Callers pack parts of an operand side by side, and keep packed operands in places of their own.
 TEST(GemmPack, PutsEveryElementInItsPlace) {
-  const auto packed = [](int packParam, const Matrix<double>& x) {
+  const auto packed = [](int packParam, const TestMatrix<double>& x) {
     std::vector<double> result(x.data.size());
-    GemmPackWrapper(packParam, kNoTrans, x.rows, x.cols, x.data.data(), x.ld, result.data());
+    GemmPackWrapper(packParam, kNoTrans, x.rows, x.columns, x.data.data(), x.ld, result.data());
     return result;
   };
   const auto numbered = [](int rows, int cols) {
-    Matrix<double> x(rows, cols);
+    TestMatrix<double> x(rows, cols, rows);
     for (std::size_t i = 0; i < x.data.size(); ++i) x.data[i] = i;
     return x;
   };
-  const Matrix<double> a = numbered(500, 300);
+  const TestMatrix<double> a = numbered(500, 300);
   EXPECT_EQ(packed(kPackedA, a)[133920], a(232, 240));
-  const Matrix<double> b = numbered(10, 6145);
+  const TestMatrix<double> b = numbered(10, 6145);
   EXPECT_EQ(packed(kPackedB, b)[61440], b(0, 6144));
 
-  const Matrix<double> x = numbered(21, 100);
+  const TestMatrix<double> x = numbered(21, 100);
   std::vector<double> parts(x.data.size());
   GemmPackWrapper(kPackedA, kNoTrans, 16, 100, x.data.data(), 21, parts.data());
   GemmPackWrapper(kPackedA, kNoTrans, 5, 100, x.data.data() + 16, 21, parts.data() + 1600);

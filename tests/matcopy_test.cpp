@@ -83,11 +83,6 @@ std::ostream& operator<<(std::ostream& out, const Copy<T>& copy) {
   return out << copy.trans << " " << copy.rows << " x " << copy.cols << " times " << copy.alpha;
 }
 
-template <class T>
-bool HasSameBits(const TestMatrix<T>& x, const TestMatrix<T>& y) {
-  return std::memcmp(x.data.data(), y.data.data(), x.data.size() * sizeof(T)) == 0;
-}
-
 /// Copies a part of `numbers`, which has more columns and longer ones.
 template <class T>
 void CheckOutOfPlace(const Copy<T>& copy, const TestMatrix<T>& numbers, Workers workers) {

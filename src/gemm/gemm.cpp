@@ -58,7 +58,8 @@ GemmOperand<T, Which> DescribeOperand(int transCode, int rows, int cols, const T
 /// Packs block by block; many blocks are shared by a team.
 template <class T, OrvGemmPackParam Which>
 void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
-  const auto [form, lines, depth, data, ld] = operand;
+  const std::int64_t lines = operand.lines;
+  const std::int64_t depth = operand.depth;
   if (lines == 0 || depth == 0) return;
   constexpr std::int64_t kKc = GemmTraits<T>::kKc;
   const std::int64_t blockLines = Which == kPackedA ? RowsOfBlock<T>(lines, depth) : kPieceOfB;
@@ -162,18 +163,15 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
   GemmTeamDriver(product);
 }
 
-#define QLAPACK_DEFINE(T)                                                                          \
+#define QLAPACK_DEFINE(letter, T)                                                                  \
   template std::int64_t GemmRegisterBlockM<T>();                                                   \
   template std::int64_t GemmRegisterBlockN<T>();                                                   \
   template std::int64_t gemm_get_buffsize<T>(int, int, int, int);                                  \
   template void GemmPackWrapper(int, int, int, int, const T*, int, T*);                            \
   template void GemmComputeWrapper(int, int, int, int, int, int, const T*, int, const T*, int, T*, \
                                    int, T, T);
-QLAPACK_DEFINE(Half)
-QLAPACK_DEFINE(float)
-QLAPACK_DEFINE(double)
-QLAPACK_DEFINE(std::complex<float>)
-QLAPACK_DEFINE(std::complex<double>)
+QLAPACK_DEFINE(h, Half)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 
 }  // namespace qlapack

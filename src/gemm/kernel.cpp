@@ -18,7 +18,7 @@ class TileLines {
       : packed_(packed), whole_(lines - lines % Lines), k_(k) {
     T* to = reinterpret_cast<T*>(rest_);
     for (std::int64_t line = whole_; line < lines; line += Panel, to += Panel * k) {
-      CopyPanel(packed + line * k, std::min<std::int64_t>(Panel, lines - line), to);
+      Widen(packed + line * k, std::min<std::int64_t>(Panel, lines - line), to);
     }
   }
 
@@ -27,8 +27,9 @@ class TileLines {
   }
 
  private:
-  /// Of each step, a whole panel's width: behind the lines that count are some of the next step's.
-  void CopyPanel(const T* from, std::int64_t width, T* to) const {
+  /// Copies a panel of `width` lines as one of `Panel` lines. In the place of those that it lacks
+  /// are elements of the next step.
+  void Widen(const T* from, std::int64_t width, T* to) const {
     for (std::int64_t left = width * k_; left > 0; left -= width, from += width, to += Panel) {
       if (left >= Panel) {
         std::copy_n(from, Panel, to);
@@ -125,14 +126,11 @@ void GemmKernelDispatch(int conjugation, std::int64_t k, const T* packedA, const
   }
 }
 
-#define QLAPACK_DEFINE(T)                                                                   \
+#define QLAPACK_DEFINE(letter, T)                                                           \
   template void GemmKernelDispatch(int, std::int64_t, const T*, const T*, T*, std::int64_t, \
                                    std::int64_t, std::int64_t, T);
-QLAPACK_DEFINE(Half)
-QLAPACK_DEFINE(float)
-QLAPACK_DEFINE(double)
-QLAPACK_DEFINE(std::complex<float>)
-QLAPACK_DEFINE(std::complex<double>)
+QLAPACK_DEFINE(h, Half)
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 
 }  // namespace qlapack

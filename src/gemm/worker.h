@@ -103,11 +103,12 @@ std::int64_t ColumnsWithin(std::int64_t bytes, std::int64_t depth) {
 /// Computes a part of C on the calling thread.
 template <class T>
 void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
-  const auto& [a, b, c, ldc, alpha, beta, conjugation] = product;
   if (rows.Count() == 0 || columns.Count() == 0) return;
   ScaleByBeta(product, rows, columns);
-  if (alpha == T(0) || a.depth == 0) return;
+  if (product.alpha == T(0) || product.a.depth == 0) return;
 
+  const auto& a = product.a;
+  const auto& b = product.b;
   const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
   const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
   const std::int64_t bytesOfA =

@@ -38,6 +38,11 @@ struct TestMatrix {
   std::vector<T> data;
 };
 
+template <class T>
+bool HasSameBits(const TestMatrix<T>& x, const TestMatrix<T>& y) {
+  return std::memcmp(x.data.data(), y.data.data(), x.data.size() * sizeof(T)) == 0;
+}
+
 /// A zero matrix whose columns lie so far apart that 32 bits can't count the elements between them.
 /// Only those that are written take memory.
 template <class T>
