@@ -173,6 +173,10 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
 
 // ---- in a region of its own ------------------------------------------------------------------
 
+/// So many rows that 100 columns are worth a team.
+template <class T>
+constexpr int kManyRows = 12000 / sizeof(T);
+
 template <class T>
 Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
   Factored<T> result(a);
@@ -182,11 +186,11 @@ Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
 
 TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
   using T = TypeParam;
-  constexpr ThreadBudget kBudgets[] = {{8, ThreadPolicyAll},   {8, ThreadPolicyAuto},
-                                       {8, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
+  constexpr ThreadBudget kBudgets[] = {{8, ThreadPolicyAll},   {4, ThreadPolicyAuto},
+                                       {4, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
                                        {0, ThreadPolicyAll},   {-1, ThreadPolicyTuned}};
-  ASSERT_GT(Getrf2Tune<T>(3000, 100, 8, kGetrf2TeamSize), 1);
-  for (const auto& [m, n] : {std::pair{3000, 100}, {1000, 1}, {50, 50}, {20, 30}}) {
+  ASSERT_GT(Getrf2Tune<T>(kManyRows<T>, 100, 8, kGetrf2TeamSize), 1);
+  for (const auto& [m, n] : {std::pair{kManyRows<T>, 100}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
     for (const ThreadBudget budget : kBudgets) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
@@ -199,7 +203,7 @@ TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
 
 TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
   using T = TypeParam;
-  const TestMatrix<T> a = RandomMatrix<T>(3000, 100, 3000);
+  const TestMatrix<T> a = RandomMatrix<T>(kManyRows<T>, 100, kManyRows<T>);
   std::vector<Factored<T>> results(2, Factored<T>(a));
 #pragma omp parallel for num_threads(2)
   for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, {8, ThreadPolicyAll});

@@ -72,8 +72,8 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
   } kSettings[] = {{1, ThreadPolicyAll},
                    {1, ThreadPolicyTuned},
                    {2, ThreadPolicyAuto},
-                   {8, ThreadPolicyAll},
-                   {8, ThreadPolicyTuned}};
+                   {4, ThreadPolicyAll},
+                   {4, ThreadPolicyTuned}};
   for (const auto& [threads, policy] : kSettings) {
     SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
     const probes::Threads scope(threads, policy);

@@ -12,7 +12,7 @@ namespace qlapack {
 template <class T>
 int GetrfReference(int m, int n, T* a, int lda, int* ipiv, ThreadBudget budget) {
   int info = 0;
-  OnTeam(budget.policy == ThreadPolicyAll ? budget.threads : 1, [&](int member, int) {
+  OnWorkers(budget.policy == ThreadPolicyAll ? budget.threads : 1, [&](int member, int) {
     if (member == 0) fortran::getrf_netlib<T>(&m, &n, a, &lda, ipiv, &info);
   });
   return info;
