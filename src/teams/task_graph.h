@@ -15,6 +15,7 @@
 #include <optional>
 
 #include "frame/buffer.h"
+#include "frame/threads.h"
 #include "service/idle.h"
 #include "service/service.h"
 
@@ -87,6 +88,12 @@ void WorkOn(Graph& graph, Run run) {
     run(*task);
     graph.Done(*task);
   }
+}
+
+/// The same by up to `threads` threads, until the work is over.
+template <class Graph, class Run>
+void WorkOn(Graph& graph, int threads, Run run) {
+  OnWorkers(threads, [&](int, int) { WorkOn(graph, run); });
 }
 
 }  // namespace qlapack

@@ -5,7 +5,6 @@
 
 #include "frame/buffer.h"
 #include "frame/reference.h"
-#include "frame/threads.h"
 #include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/cholesky/potrf_graph.h"
@@ -146,13 +145,11 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   const bool isPacked = panels && panels->IsAllocated();
   const Tiles<T> tiles(triangle, n, nb, a, lda, isPacked ? &*panels : nullptr);
 
-  OnWorkers(plan.threads, [&](int, int) {
-    WorkOn(graph, [&](const PotrfTask& task) {
-      const int failed = tiles.Run(task);
-      if (failed == 0) return;
-      info = task.k * nb + failed;  // once at most: after Stop no later diagonal tile gets ready
-      graph.Stop();
-    });
+  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
+    const int failed = tiles.Run(task);
+    if (failed == 0) return;
+    info = task.k * nb + failed;  // once at most: after Stop no later diagonal tile gets ready
+    graph.Stop();
   });
   return info;
 }

@@ -100,8 +100,7 @@ bool PotriThreaded(Triangle triangle, int n, T* a, int lda, const TileTuning& pl
   const TileCopies<T> factor(n, nb, window, room.get());
   const TileCopies<T> inverse(n, nb, window, room.get() + size);
   const Product<T> product(tiles, inverse);
-#pragma omp parallel num_threads(threads)
-  WorkOn(graph, [&](const PotriTask& task) {
+  WorkOn(graph, threads, [&](const PotriTask& task) {
     if (task.phase == PotriPhase::Inverse) {
       RunInverseTask(task.tile, tiles, factor);
     } else {

@@ -47,7 +47,7 @@ bool CheckGetri(const int* n, const T* a, const int* lda, const int* ipiv, const
 template <class T>
 void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int threads) {
   constexpr int kRows = 128 / sizeof(T);
-  OnTeam(threads, [&](int member, int members) {
+  OnWorkers(threads, [&](int member, int members) {
     const Range mine = ShareInUnits(n, kRows, members, member);
     for (std::int64_t row = mine.begin; row < mine.end; row += kRows) {
       T* const rows = a + row;

@@ -95,8 +95,7 @@ bool GetriThreaded(int n, T* a, int lda, T* work, const TileTuning& plan) {
   const Solution<T> solution(tiles, copies);
   T* const partsAside = work + TileCopies<T>::Size(n, nb, window);
   const std::int64_t tile = std::int64_t{nb} * nb;
-#pragma omp parallel num_threads(threads)
-  WorkOn(graph, [&](const GetriTask& task) {
+  WorkOn(graph, threads, [&](const GetriTask& task) {
     const auto [i, j, k] = task.tile;
     if (task.phase == GetriPhase::Inverse) {
       RunInverseTask(task.tile, tiles, copies);
