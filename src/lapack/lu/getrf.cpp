@@ -30,12 +30,13 @@ std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
 
 template <class T>
 int Factor(const LuPanel<T>& matrix, ThreadBudget budget) {
-  const auto& [m, n, a, lda, ipiv] = matrix;
+  const int m = matrix.rows;
+  const int n = matrix.columns;
   if (m == 0 || n == 0) return 0;
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
   if (isTall) return Getrf2TeamThread(matrix, budget);
   if (const auto plan = PlanGetrf<T>(m, n, budget)) return GetrfThreaded(matrix, *plan);
-  return GetrfReference(m, n, a, lda, ipiv, budget);
+  return GetrfReference(matrix, budget);
 }
 
 template <class T>

@@ -7,7 +7,7 @@
 
 namespace qlapack {
 
-/// A tall block to factor.
+/// A matrix to factor, or a block of one.
 template <class T>
 struct LuPanel {
   int rows;

@@ -97,13 +97,13 @@ template <class T>
 int Getrf2TeamThread(const LuPanel<T>& panel, ThreadBudget budget) {
   const int members = Getrf2Tune<T>(panel.rows, panel.columns, budget.threads, kGetrf2TeamSize);
   if (members < 1 || panel.rows <= panel.columns || panel.rows < members) {
-    return GetrfReference(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv, budget);
+    return GetrfReference(panel, budget);
   }
   const PivotSlots<T> slots(members);
   if (!slots.IsAllocated()) {
     OrvInform(
         "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
-    return GetrfReference(panel.rows, panel.columns, panel.a, panel.lda, panel.ipiv, budget);
+    return GetrfReference(panel, budget);
   }
   const int leafWidth =
       Getrf2Tune<T>(panel.rows, panel.columns, TunedThreadRule(budget, members), kGetrf2LeafWidth);

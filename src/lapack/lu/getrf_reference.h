@@ -2,6 +2,7 @@
 
 #include "frame/reference.h"
 #include "frame/threads.h"
+#include "lapack/lu/getrf2_leaf.h"
 
 namespace qlapack {
 
@@ -10,7 +11,8 @@ namespace qlapack {
 /// When all threads are to be used whatever the size, they are: the region that the caller expects
 /// is there, though only its first thread has work.
 template <class T>
-int GetrfReference(int m, int n, T* a, int lda, int* ipiv, ThreadBudget budget) {
+int GetrfReference(const LuPanel<T>& matrix, ThreadBudget budget) {
+  const auto& [m, n, a, lda, ipiv] = matrix;
   int info = 0;
   OnWorkers(budget.policy == ThreadPolicyAll ? budget.threads : 1, [&](int member, int) {
     if (member == 0) fortran::getrf_netlib<T>(&m, &n, a, &lda, ipiv, &info);

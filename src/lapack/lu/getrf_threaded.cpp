@@ -202,8 +202,7 @@ int GetrfThreaded(const LuPanel<T>& matrix, const GetrfPlan& plan) {
   Factorization<T> factorization(matrix, plan);
   if (const char* const fault = factorization.Fault()) {
     OrvInform(fault);
-    return GetrfReference(matrix.rows, matrix.columns, matrix.a, matrix.lda, matrix.ipiv,
-                          plan.budget);
+    return GetrfReference(matrix, plan.budget);
   }
   return factorization.Run();
 }
