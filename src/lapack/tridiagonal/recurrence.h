@@ -16,8 +16,8 @@
 #include <utility>
 
 #include "frame/buffer.h"
-#include "frame/threads.h"
 #include "lapack/tridiagonal/planning.h"
+#include "lapack/tridiagonal/waiting_team.h"
 
 namespace qlapack {
 
@@ -128,7 +128,8 @@ template <class Recurrence, class State>
 State RunInChunks(const Recurrence& recurrence, Ends<State>* chunks, int threads,
                   std::int64_t memory) {
   State last = recurrence.Start(0);
-  OnTeam(threads, [&](int member, int members) {
+  OnWaitingTeam(threads, [&](const Team& team) {
+    const int member = team.rank, members = team.members;
     Ends<State>& own = chunks[member];
     const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
     const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
@@ -136,14 +137,14 @@ State RunInChunks(const Recurrence& recurrence, Ends<State>* chunks, int threads
       const Range range = Share(recurrence.Steps(), rounds * members, round * members + member);
       RepeatableSteps steps(recurrence, range);
       const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
-#pragma omp barrier  // all have read what is overwritten from here on
+      team.Wait();  // all have read what is overwritten from here on
       own = {guess, steps.Run(guess)};
-#pragma omp barrier
+      team.Wait();
       while (!AreJoined(chunks, members)) {
         const State start = member == 0 ? guess : chunks[member - 1].end;
-#pragma omp barrier
+        team.Wait();
         if (!(start == own.start)) own = {start, steps.RunAgain(start)};
-#pragma omp barrier
+        team.Wait();
       }
       if (member == 0) last = chunks[members - 1].end;
     }

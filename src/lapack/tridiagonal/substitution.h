@@ -8,6 +8,7 @@
 #include "frame/threads.h"
 #include "lapack/tridiagonal/planning.h"
 #include "lapack/tridiagonal/sweep.h"
+#include "lapack/tridiagonal/waiting_team.h"
 
 namespace qlapack {
 
@@ -151,7 +152,8 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   constexpr int kThreadsToMakeUp = 4;
   constexpr std::int64_t kLongMemory = 2000;
   const std::int64_t most = plan.threads > kThreadsToMakeUp ? sweep.Steps() : kLongMemory;
-  OnTeam(plan.threads, [&](int member, int members) {
+  OnWaitingTeam(plan.threads, [&](const Team& team) {
+    const int member = team.rank, members = team.members;
     for (int round = 0; round < plan.rounds; ++round) {
       for (int i = member; i < plan.threads; i += members) {
         const int number = round * plan.threads + i;
@@ -159,7 +161,7 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
         chunks[i] = ExploreChunk<T>(sweep, steps, most);
         if (!chunks[i].mustWait) substitute(chunks[i].steps, Before::Zero);
       }
-#pragma omp barrier
+      team.Wait();
       for (int i = 0; member == 0 && i < plan.threads; ++i) {
         if (chunks[i].mustWait) {
           substitute(chunks[i].steps, Before::Solved);
@@ -167,7 +169,7 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
           CompleteEnd(sweep, chunks[i], columns, b, ldb);
         }
       }
-#pragma omp barrier
+      team.Wait();
       for (int i = member; i < plan.threads; i += members) {
         if (chunks[i].mustWait) continue;
         InBlocks({0, columns}, [&](auto width, std::int64_t j) {
