@@ -100,11 +100,11 @@ class Tiles {
   /// A(i,j) -= U(k,i)^H U(k,j), or A(j,i) -= L(j,k) L(i,k)^H.
   void UpdateInPlace(int i, int j, int k, int steps) const {
     if (isUpper_) {
-      blas::Gemm(kAdjoint<T>, Op::None, nb_, Order(j), steps * nb_, T(-1), At(k, i), lda_, At(k, j),
-                 lda_, T(1), At(i, j), lda_);
+      GemmComputeWrapper(kPackedNone, kConjTrans, kNoTrans, nb_, Order(j), steps * nb_, At(k, i),
+                         lda_, At(k, j), lda_, At(i, j), lda_, T(-1), T(1));
     } else {
-      blas::Gemm(Op::None, kAdjoint<T>, Order(j), nb_, steps * nb_, T(-1), At(k, j), lda_, At(k, i),
-                 lda_, T(1), At(i, j), lda_);
+      GemmComputeWrapper(kPackedNone, kNoTrans, kConjTrans, Order(j), nb_, steps * nb_, At(k, j),
+                         lda_, At(k, i), lda_, At(i, j), lda_, T(-1), T(1));
     }
   }
 
