@@ -89,7 +89,7 @@ class Tiles {
     }
   }
 
-  // The panels of consecutive steps lie one after the other, so they are one panel to the BLAS.
+  // The panels of consecutive steps lie one after the other, so a product takes them as one.
 
   /// A(j,j) -= U(k,j)^H U(k,j), or L(j,k) L(j,k)^H.
   void UpdateDiagonal(int j, int k, int steps) const {

@@ -7,7 +7,7 @@ namespace qlapack {
 struct PotrfPlan {
   int threads;
   int tileOrder;
-  bool packsPanels;  ///< for the library's own matrix product; else updates are the BLAS's
+  bool packsPanels;  ///< once, for all the products that each is part of
 };
 
 /// Factors a positive definite matrix in its own triangle, by tiles on several threads. The tiles

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "frame/blas.h"
 #include "frame/lanes.h"
 #include "frame/trsm.h"
+#include "gemm/gemm.h"
 
 namespace qlapack {
 namespace {
@@ -40,22 +40,20 @@ int FactorLeaf(Triangle triangle, int n, T* a, std::int64_t lda) {
 }
 
 /// The order up to which a triangle is computed as a whole square, of which half is thrown away.
-constexpr int kSquare = 16;
+constexpr int kSquare = 32;
 
 /// C -= op(A) op(B)^H, with C m x n.
 template <class T>
 void Subtract(Op op, int m, int n, int k, const T* a, const T* b, int ld, T beta, T* c, int ldc) {
-  blas::Gemm(op, op == Op::None ? kAdjoint<T> : Op::None, m, n, k, T(-1), a, ld, b, ld, beta, c,
-             ldc);
+  const bool isPlain = op == Op::None;
+  GemmComputeWrapper(kPackedNone, isPlain ? kNoTrans : kConjTrans, isPlain ? kConjTrans : kNoTrans,
+                     m, n, k, a, ld, b, ld, c, ldc, T(-1), beta);
 }
 
 }  // namespace
 
 template <class T>
 void UpdateTriangle(Triangle triangle, Op op, int n, int k, const T* a, int lda, T* c, int ldc) {
-  if constexpr (kIsComplex<T>) {  // their small products are no faster than this
-    return blas::Herk(triangle, op, n, k, Real<T>(-1), a, lda, Real<T>(1), c, ldc);
-  }
   const bool isUpper = triangle == Triangle::Upper;
   if (n <= kSquare) {
     T square[kSquare * kSquare];

@@ -4,8 +4,8 @@
 
 namespace qlapack {
 
-/// The triangle of C -= A A^H, or of C -= A^H A with the adjoint as `op`: A then is k x n. On the
-/// calling thread, and for small tiles faster than blas::Herk.
+/// The triangle of C -= A A^H, or of C -= A^H A with the adjoint as `op`: A then is k x n. For
+/// tiles, on the calling thread.
 template <class T>
 void UpdateTriangle(Triangle triangle, Op op, int n, int k, const T* a, int lda, T* c, int ldc);
 

@@ -10,7 +10,7 @@ struct GetrfPlan {
   ThreadBudget budget;  ///< of the call
   TeamPartition teams;
   int blockSize;     ///< up to 240, the depth up to which packed panels can be cut among a team
-  bool packsPanels;  ///< for the library's own matrix product; else updates are the BLAS's
+  bool packsPanels;  ///< once, for all the products that each is part of
 };
 
 /// Factors a matrix by block columns on several threads. It has to be wider than a block column.
