@@ -44,10 +44,10 @@ struct TinyInverse {
     const auto [i, j, k] = task;
     if (k == 0) copies(i, j) = a(i, j);
     hold();
-    if (k == 0) a(i, j) = copies(i, j);
-    if (i == j) return;
-    if (k == 0) {
-      a(i, j) /= a(i, i);
+    if (i == j) {
+      EXPECT_EQ(copies(j, j), a(j, j));
+    } else if (k == 0) {
+      a(i, j) = copies(i, j) / a(i, i);
     } else if (k < j - i) {
       a(i, j) += a(i, i + k) * copies(i + k, j);
     } else {

@@ -124,6 +124,7 @@ TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
   for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
     for (int n = 1; n <= 70; ++n) {
       TestMatrix<T> x = RandomPositiveDefinite<T>(n, n);  // a triangle of it serves as a factor
+      x.data.resize(n * (n + 1));                         // for the BLAS, as above
       TestMatrix<T> expected = x;
       int info = 99;
       fortran::potri_netlib<T>(fortran::Letter(triangle), &n, expected.data.data(), &n, &info, 1);
