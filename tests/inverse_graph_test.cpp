@@ -68,32 +68,52 @@ struct TinyInverse {
   std::function<void()> hold = [] {};
 };
 
-struct TinyPotri : TinyInverse {
-  TinyPotri(int n, int window) : TinyInverse(n, window), copiesOfInverse(n, window) {}
+/// The same for the inverse from a Cholesky factor: X X^T takes the place of U in one pass.
+struct TinyPotri {
+  TinyPotri(int n, int window)
+      : a(SomeFactors(n)), left(n, window), right(n, window), diagonal(1, window) {}
 
   void Run(const PotriTask& task, const PotriTaskDag&) { Run(task); }
   void Run(const PotriTask& task) {
-    if (task.phase == PotriPhase::Inverse) return TinyInverse::Run(task.tile);
-    const auto [i, j, k] = task.tile;
-    if (k == 0) copiesOfInverse(i, j) = a(i, j);
+    const auto [work, i, j, k, steps] = task;
+    if (work == PotriWork::Solve) return Solve(i, j);
+    const bool isSum = work == PotriWork::Sum;
+    if (isSum && k == i) right(j, k) = a(i, j);
     hold();
-    if (k == 0) {
-      a(i, j) = (i == j ? 1 / a(j, j) : copiesOfInverse(i, j)) / copiesOfInverse(j, j);
+    for (int step = k; step < k + steps; ++step) {
+      const double product = left(i, step) * right(j, step);
+      const double before = step == (isSum ? i : j) ? 0 : a(i, j);
+      a(i, j) = isSum ? before - product : before + product;
+    }
+  }
+
+  void Solve(int i, int j) {
+    if (i == j) diagonal(0, j) = a(j, j);
+    const double x = i == j ? 1 / a(j, j) : a(i, j) / diagonal(0, j);
+    left(i, j) = right(i, j) = x;
+    hold();
+    if (i == j) {
+      a(j, j) = diagonal(0, j);
+      left(j, j) = right(j, j);
     } else {
-      a(i, j) += copiesOfInverse(i, j + k) * copiesOfInverse(j, j + k);
+      a(i, j) = left(i, j);
     }
   }
 
   void RunInOrder(int n) {
-    TinyInverse::RunInOrder(n);
-    for (int column = 0; column < n; ++column) {
-      for (int j = column; j >= 0; --j) {
-        for (int i = j; i >= 0; --i) Run({PotriPhase::Product, {i, j, column - j}});
+    for (int k = 0; k < n; ++k) {
+      for (int i = k; i >= 0; --i) Run({PotriWork::Solve, i, k, k});
+      for (int i = k; i >= 0; --i) {
+        for (int j = i; j < n; ++j) Run({k < j ? PotriWork::Sum : PotriWork::Product, i, j, k});
       }
     }
   }
 
-  Numbers copiesOfInverse;
+  Numbers a;
+  Numbers left;  ///< X(i,k), with the others in the order (j, k): U(k,j) and X(j,k)
+  Numbers right;
+  Numbers diagonal;
+  std::function<void()> hold = [] {};
 };
 
 /// The lower triangle holds L, but for the ones on its diagonal: those of Y begin there.

@@ -214,7 +214,7 @@ TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
       probes::FailAllocation(++failing);
       check();
     } while (probes::StopFailing() >= failing);
-    EXPECT_GT(failing, 3);
+    EXPECT_GT(failing, 2);
   };
   failInTurn([&] { cholesky.Check(); });
   failInTurn([&] { lu.Check(100); });

@@ -51,6 +51,19 @@ void AddProduct(int i, int j, int k, const TriangleTiles<T>& x, const TileCopies
   }
 }
 
+/// Solves for the identity, and takes the triangle that isn't zero.
+template <int kLeaf, class T>
+void InvertLeaf(Triangle triangle, int n, T* a, std::int64_t lda) {
+  T inverse[kLeaf * kLeaf] = {};
+  for (int j = 0; j < n; ++j) inverse[j + j * kLeaf] = T(1);
+  TileTrsm(Side::Left, triangle, Op::None, Diagonal::NonUnit, n, n, a, lda, inverse, kLeaf);
+  for (int j = 0; j < n; ++j) {
+    const int begin = triangle == Triangle::Upper ? 0 : j;
+    const int end = triangle == Triangle::Upper ? j + 1 : n;
+    std::copy(inverse + begin + j * kLeaf, inverse + end + j * kLeaf, a + begin + j * lda);
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -58,20 +71,24 @@ void CopyTile(const char* part, int rows, int columns, const T* from, int ldFrom
   LacpyWithThreads(part, rows, columns, from, ldFrom, to, ldTo, 1, ThreadPolicyAll);
 }
 
+/// The link between the halves is solved for while their factors are there.
 template <class T>
 void InvertTile(Triangle triangle, int n, T* a, int lda) {
   constexpr int kLeaf = 16;
-  if (n <= kLeaf) return lapack::Trti2(triangle, Diagonal::NonUnit, n, a, lda);
+  if (n <= kLeaf) return InvertLeaf<kLeaf>(triangle, n, a, lda);
   const TriangleTiles<T> u = InHalves(triangle, n, a, lda);
   const int head = u.nb;
   const int rows = u.Rows(0, 1);
   const int columns = u.Columns(0, 1);
 
+  T* const link = u.At(0, 1);
+  for (std::int64_t j = 0; j < columns; ++j) {
+    std::transform(link + j * lda, link + j * lda + rows, link + j * lda, std::negate<>());
+  }
+  TileTrsm(u.Left(), triangle, Op::None, Diagonal::NonUnit, rows, columns, a, lda, link, lda);
+  TileTrsm(u.Right(), triangle, Op::None, Diagonal::NonUnit, rows, columns, u.At(1, 1), lda, link,
+           lda);
   InvertTile(triangle, head, a, lda);
-  blas::Trmm(u.Left(), triangle, Op::None, Diagonal::NonUnit, rows, columns, T(-1), a, lda,
-             u.At(0, 1), lda);
-  TileTrsm(u.Right(), triangle, Op::None, Diagonal::NonUnit, rows, columns, u.At(1, 1), lda,
-           u.At(0, 1), lda);
   InvertTile(triangle, n - head, u.At(1, 1), lda);
 }
 

@@ -1,31 +1,39 @@
 // The order of work when a matrix is inverted from its Cholesky factor.
 #pragma once
 
-#include "teams/triangular_inverse_graph.h"
+#include "teams/task_graph.h"
 
 namespace qlapack {
 
-enum class PotriPhase { Inverse, Product };
+/// With X = U^-1, the inverse of U^H U is X X^H. One pass over the columns k of X makes both. Tile
+/// (i, j), i <= j, goes through
+///
+///     Sum        U(i,j) turns into the sum of -X(i,k) U(k,j), k = i, ..., j - 1
+///     Solve      that times U(j,j)^-1 is X(i,j); on the diagonal it is U(j,j)^-1 itself
+///     Product    X(i,j) turns into the sum of X(i,k) X(j,k)^H from k = j on
+///
+/// The first step of a sum keeps a copy of U(i,j) as well, and Solve one of X(i,j): what other
+/// tiles need are the copies.
+enum class PotriWork { Sum, Solve, Product };
 
-/// In the first phase, a task of TriangularInverseDag: it makes X = U^-1 of U. In the second one,
-/// X X^H takes the place of X:
-///
-///     k = 0    X(i,j) U(j,j)^-H, or the triangle of U(j,j)^-1 U(j,j)^-H if i = j
-///     k > 0    add X(i,j+k) X(j,j+k)^H
-///
-/// Step 0 also keeps a copy of what was in the tile, for the other tiles that need it.
+/// Steps k, ..., k + steps - 1 of the work on tile (i, j). Solve is one step, with k = j.
 struct PotriTask {
-  PotriPhase phase;
-  TileTask tile;
+  PotriWork work;
+  int i;
+  int j;
+  int k;
+  int steps = 1;
 };
 
-/// Hands out the tasks of both phases. The second one begins wherever the first has read a tile for
-/// the last time. It keeps copies of a window of columns as well: those of column j + window are
-/// made when every tile has had its step with column j.
+/// Hands out the tasks, those that lead to the next columns of X first. The other tiles collect
+/// steps meanwhile.
+///
+/// Step k works with the copies of row k of U and column k of X. Those of step k + window are made
+/// when every tile has had step k.
 class PotriTaskDag {
  public:
   PotriTaskDag(int blocks, int window);
-  bool IsAllocated() const { return inverse_.IsAllocated() && words_ != nullptr; }
+  bool IsAllocated() const { return words_ != nullptr; }
 
   /// A task for the calling thread; waits for one to become ready. None when all are handed out.
   std::optional<PotriTask> Next();
@@ -33,19 +41,25 @@ class PotriTaskDag {
 
  private:
   Found<PotriTask> Look();
-  std::optional<TileTask> ClaimProduct();
-  bool IsReady(const TileTask& task) const;
-  bool HasCopy(int i, int j) const { return step::Applied(step::Value(State(i, j))) > 0; }
+  std::optional<PotriTask> ClaimInColumns(int begin, int end);
+  PotriTask TaskAt(int i, int j, int turn) const;
+  int ReadySteps(const PotriTask& task) const;
+  bool HasFactors(int i, int j, int k) const;
+  void CountStep(int k);
+
+  /// How many steps of its work a tile has had, whether or not a further one is running.
+  int Turns(int i, int j) const { return step::Applied(step::Value(State(i, j))); }
+  bool HasCopyOfU(int i, int j) const { return Turns(i, j) > 0; }
+  bool HasCopyOfX(int i, int j) const { return Turns(i, j) > j - i; }
 
   int& State(int i, int j) const { return words_[std::int64_t{i} * blocks_ + j]; }
-  int& TilesServed(int j) const { return words_[std::int64_t{blocks_} * blocks_ + j]; }
+  int& TilesServed(int k) const { return words_[std::int64_t{blocks_} * blocks_ + k]; }
 
   const int blocks_;
   const int window_;
-  TriangularInverseDag inverse_;
-  const StepWords words_;  // the states of the tiles, then a counter for each column
+  const StepWords words_;  // the states of the tiles, then a counter for each step
 
-  SharedCounter servedColumns_;  // every tile has had its step with these columns
+  SharedCounter servedSteps_;  // every tile has had these
 };
 
 }  // namespace qlapack
