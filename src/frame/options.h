@@ -49,6 +49,10 @@ inline Op OpOf(const char* trans) {
   return Lsame(trans, "N") ? Op::None : Lsame(trans, "T") ? Op::Transpose : Op::ConjTranspose;
 }
 
+constexpr CblasTransCode TransCodeOf(Op op) {
+  return op == Op::None ? kNoTrans : op == Op::Transpose ? kTrans : kConjTrans;
+}
+
 /// The conjugate transpose, under the letter that every BLAS routine takes for the type.
 template <class T>
 inline constexpr Op kAdjoint = kIsComplex<T> ? Op::ConjTranspose : Op::Transpose;

@@ -1,6 +1,5 @@
 #include "teams/gemm_team.h"
 
-#include "frame/blas.h"
 #include "gemm/gemm.h"
 
 namespace qlapack {
@@ -11,8 +10,8 @@ void GemmSliceTeam(const Team& team, Op opA, Op opB, int m, int n, int k, T alph
   const Range rows = TeamSlice(m, GemmRegisterBlockM<T>(), team);
   if (rows.Count() == 0) return;
   const std::int64_t firstOfA = rows.begin * (opA == Op::None ? 1 : std::int64_t{lda});
-  blas::Gemm(opA, opB, rows.Count(), n, k, alpha, a + firstOfA, lda, b, ldb, beta, c + rows.begin,
-             ldc);
+  GemmComputeWrapper(kPackedNone, TransCodeOf(opA), TransCodeOf(opB), rows.Count(), n, k,
+                     a + firstOfA, lda, b, ldb, c + rows.begin, ldc, alpha, beta);
 }
 
 template <class T>

@@ -45,9 +45,8 @@ constexpr int kSquare = 32;
 /// C -= op(A) op(B)^H, with C m x n.
 template <class T>
 void Subtract(Op op, int m, int n, int k, const T* a, const T* b, int ld, T beta, T* c, int ldc) {
-  const bool isPlain = op == Op::None;
-  GemmComputeWrapper(kPackedNone, isPlain ? kNoTrans : kConjTrans, isPlain ? kConjTrans : kNoTrans,
-                     m, n, k, a, ld, b, ld, c, ldc, T(-1), beta);
+  GemmComputeWrapper(kPackedNone, TransCodeOf(op), op == Op::None ? kConjTrans : kNoTrans, m, n, k,
+                     a, ld, b, ld, c, ldc, T(-1), beta);
 }
 
 }  // namespace
