@@ -106,31 +106,40 @@ class RepeatableSteps {
   alignas(128) unsigned char room_[kMost * sizeof(Input)];
 };
 
-/// The states before and after some steps that one thread runs.
-template <class State>
-struct alignas(128) Ends {
+/// Some steps that one thread has run, and the states before and after them.
+template <class Recurrence, class State>
+struct alignas(128) StepsRun {
   State start, end;
+  RepeatableSteps<Recurrence>* steps;
 };
 
 /// Whether each chunk started in the state in which the one before it ended.
-template <class State>
-bool AreJoined(const Ends<State>* chunks, int count) {
+template <class Recurrence, class State>
+bool AreJoined(const StepsRun<Recurrence, State>* chunks, int count) {
   for (int i = 1; i < count; ++i) {
     if (!(chunks[i].start == chunks[i - 1].end)) return false;
   }
   return true;
 }
 
-/// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
-/// member of a team. Chunks that started from a wrong guess run again: at least one more of them is
-/// right each time.
+/// Runs the chunks again that did not.
 template <class Recurrence, class State>
-State RunInChunks(const Recurrence& recurrence, Ends<State>* chunks, int threads,
+void Join(StepsRun<Recurrence, State>* chunks, int count) {
+  for (int i = 1; i < count; ++i) {
+    const State& start = chunks[i - 1].end;
+    if (!(chunks[i].start == start)) chunks[i].end = chunks[i].steps->RunAgain(start);
+  }
+}
+
+/// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
+/// member of a team. One thread runs those again that started from a wrong guess: they are few, or
+/// each has to wait for the one before.
+template <class Recurrence, class State>
+State RunInChunks(const Recurrence& recurrence, StepsRun<Recurrence, State>* chunks, int threads,
                   std::int64_t memory) {
   State last = recurrence.Start(0);
   OnWaitingTeam(threads, [&](const Team& team) {
     const int member = team.rank, members = team.members;
-    Ends<State>& own = chunks[member];
     const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
     const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
     for (std::int64_t round = 0; round < rounds; ++round) {
@@ -138,15 +147,14 @@ State RunInChunks(const Recurrence& recurrence, Ends<State>* chunks, int threads
       RepeatableSteps steps(recurrence, range);
       const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
       team.Wait();  // all have read what is overwritten from here on
-      own = {guess, steps.Run(guess)};
+      chunks[member] = {guess, steps.Run(guess), &steps};
       team.Wait();
-      while (!AreJoined(chunks, members)) {
-        const State start = member == 0 ? guess : chunks[member - 1].end;
+      if (!AreJoined(chunks, members)) {
         team.Wait();
-        if (!(start == own.start)) own = {start, steps.RunAgain(start)};
+        if (team.IsLeader()) Join(chunks, members);
         team.Wait();
       }
-      if (member == 0) last = chunks[members - 1].end;
+      if (team.IsLeader()) last = chunks[members - 1].end;
     }
   });
   return last;
@@ -162,7 +170,7 @@ auto Run(const Recurrence& recurrence) {
 
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
   if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
-  const auto chunks = AllocateBuffer<Ends<State>>(threads);
+  const auto chunks = AllocateBuffer<StepsRun<Recurrence, State>>(threads);
   return chunks ? RunInChunks(recurrence, chunks.get(), threads, memory) : RunAlone(recurrence);
 }
 
