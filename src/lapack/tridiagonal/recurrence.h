@@ -88,8 +88,9 @@ class RepeatableSteps {
   template <class State>
   State Run(const State& start) {
     return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) {
-      if (k < steps_.end - 1) Saved(k) = recurrence_.Read(k);
-      return Saved(k);
+      const Input in = k < steps_.end - 1 ? recurrence_.Read(k) : Saved(k);
+      Saved(k) = in;
+      return in;  // not what was saved: to read it back at once takes longer
     });
   }
 
