@@ -101,16 +101,17 @@ constexpr std::array kMeasured = PerPrecision<T>(
 template <class T>
 int TileOrder(int size, std::size_t threadIndex) {
   if (threadIndex == 0) return SettingAt(kTilesOfOne<T>, size);
-  const Measured* above = kMeasured<T>.data();
-  while (above->size < size) ++above;
-  const int order = above->orders[threadIndex - 1];
-  if (above->size == size) return order;
+  std::size_t i = 0;
+  while (kMeasured<T>[i].size < size) ++i;
+  const Measured& above = kMeasured<T>[i];
+  const int order = above.orders[threadIndex - 1];
+  if (above.size == size) return order;
 
   constexpr int kUnit = 16;
-  const Measured& below = above[-1];
-  const int step = order - below.orders[threadIndex - 1];
-  const int between = step * std::int64_t{size - below.size} / (above->size - below.size);
-  return (below.orders[threadIndex - 1] + between + kUnit / 2) / kUnit * kUnit;
+  const Measured& below = kMeasured<T>[i - 1];
+  const int lower = below.orders[threadIndex - 1];
+  const int step = (order - lower) * std::int64_t{size - below.size} / (above.size - below.size);
+  return (lower + step + kUnit / 2) / kUnit * kUnit;
 }
 
 /// Packing a panel once for all its products pays above this order.
