@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "frame/lapack.h"
 #include "frame/matrix.h"
 #include "frame/trsm.h"
 #include "gemm/gemm.h"
@@ -14,41 +13,17 @@ namespace {
 /// Keeps -U(j,j).
 template <class T>
 void KeepNegative(int j, const TriangleTiles<T>& u, const TileCopies<T>& copies) {
-  const int order = u.Order(j);
-  for (int column = 0; column < order; ++column) {
-    const T* const from = u.At(j, j) + std::int64_t{column} * u.lda;
-    T* const to = copies.Diagonal(j) + std::int64_t{column} * u.nb;
-    const int begin = u.IsUpper() ? 0 : column;
-    const int end = u.IsUpper() ? column + 1 : order;
-    std::transform(from + begin, from + end, to + begin, std::negate<>());
+  for (std::int64_t column = 0; column < u.Order(j); ++column) {
+    const T* const from = u.At(j, j) + column * u.lda;
+    std::transform(from, from + column + 1, copies.Diagonal(j) + column * u.nb, std::negate<>());
   }
-}
-
-template <class T>
-void KeepPacked(int i, int j, const TriangleTiles<T>& u, const TileCopies<T>& copies) {
-  GemmPackWrapper(u.IsUpper() ? kPackedB : kPackedA, kNoTrans, u.Rows(i, j), u.Columns(i, j),
-                  u.At(i, j), u.lda, copies.At(i, j));
 }
 
 /// Tile (i, j) := U^-1 (i, j), or (i, j) U^-1 if U is on the right, for a diagonal tile U.
 template <class T>
 void Solve(Side side, const T* u, int ldu, int i, int j, const TriangleTiles<T>& tiles) {
-  TileTrsm(side, tiles.triangle, Op::None, Diagonal::NonUnit, tiles.Rows(i, j), tiles.Columns(i, j),
-           u, ldu, tiles.At(i, j), tiles.lda);
-}
-
-/// Tile (i, j) += X(i,k) U(k,j), with U(k,j) from its copy.
-template <class T>
-void AddProduct(int i, int j, int k, const TriangleTiles<T>& x, const TileCopies<T>& copies) {
-  const int rows = x.Rows(i, j);
-  const int columns = x.Columns(i, j);
-  if (x.IsUpper()) {
-    GemmComputeWrapper(kPackedB, kNoTrans, kNoTrans, rows, columns, x.nb, x.At(i, k), x.lda,
-                       copies.At(k, j), x.lda, x.At(i, j), x.lda, T(1), T(1));
-  } else {
-    GemmComputeWrapper(kPackedA, kNoTrans, kNoTrans, rows, columns, x.nb, copies.At(k, j), x.lda,
-                       x.At(i, k), x.lda, x.At(i, j), x.lda, T(1), T(1));
-  }
+  TileTrsm(side, Triangle::Upper, Op::None, Diagonal::NonUnit, tiles.nb, tiles.Order(j), u, ldu,
+           tiles.At(i, j), tiles.lda);
 }
 
 /// Solves for the identity, and takes the triangle that isn't zero.
@@ -96,15 +71,17 @@ template <class T>
 void RunInverseTask(const TileTask& task, const TriangleTiles<T>& tiles,
                     const TileCopies<T>& copies) {
   const auto [i, j, k] = task;
+  const auto& [triangle, n, nb, a, lda] = tiles;
   if (i == j) {
     KeepNegative(j, tiles, copies);
   } else if (k == 0) {
-    KeepPacked(i, j, tiles, copies);
-    Solve(tiles.Left(), tiles.At(i, i), tiles.lda, i, j, tiles);
+    GemmPackWrapper(kPackedB, kNoTrans, nb, tiles.Order(j), tiles.At(i, j), lda, copies.At(i, j));
+    Solve(Side::Left, tiles.At(i, i), lda, i, j, tiles);
   } else if (k < j - i) {
-    AddProduct(i, j, i + k, tiles, copies);
+    GemmComputeWrapper(kPackedB, kNoTrans, kNoTrans, nb, tiles.Order(j), nb, tiles.At(i, i + k),
+                       lda, copies.At(i + k, j), lda, tiles.At(i, j), lda, T(1), T(1));
   } else {
-    Solve(tiles.Right(), copies.Diagonal(j), tiles.nb, i, j, tiles);
+    Solve(Side::Right, copies.Diagonal(j), nb, i, j, tiles);
   }
 }
 

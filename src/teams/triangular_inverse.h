@@ -81,8 +81,8 @@ void CopyTile(const char* part, int rows, int columns, const T* from, int ldFrom
 template <class T>
 void InvertTile(Triangle triangle, int n, T* a, int lda);
 
-/// Carries out a task of TriangularInverseDag. The copies are packed for the matrix product, but
-/// for those of the diagonal.
+/// Carries out a task of TriangularInverseDag on an upper triangle. The copies are packed for the
+/// matrix product, but for those of the diagonal.
 template <class T>
 void RunInverseTask(const TileTask& task, const TriangleTiles<T>& tiles,
                     const TileCopies<T>& copies);

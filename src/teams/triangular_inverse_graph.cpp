@@ -37,11 +37,4 @@ void TriangularInverseDag::Done(const TileTask& task) {
   if (k == j - i && AtomicInc(&FinishedTiles(j)) == j + 1) finishedColumns_.Increment();
 }
 
-bool TriangularInverseDag::HasServed(int i, int j) const {
-  for (int column = blocks_ - 1; column > j; --column) {
-    if (!HasReached(i, column, j - i + 1)) return false;
-  }
-  return HasFinished(i, j);
-}
-
 }  // namespace qlapack

@@ -36,8 +36,6 @@ class TriangularInverseDag {
 
   /// Whether X(i,j), or the copy of U(j,j), is there.
   bool HasFinished(int i, int j) const { return HasReached(i, j, j - i + 1); }
-  /// Whether no task reads tile (i, j) any more.
-  bool HasServed(int i, int j) const;
 
  private:
   bool IsReady(const TileTask& task) const;
