@@ -11,7 +11,6 @@ namespace fortran {
 // clang-format off
 template <class T> using GemmCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length, Length);
 template <class T> using TrsmCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*, const int*, T*, const int*, Length, Length, Length, Length);
-template <class T> using HerkCall = void(const char*, const char*, const int*, const int*, const Real<T>*, const T*, const int*, const Real<T>*, T*, const int*, Length, Length);
 template <class T> using GemvCall = void(const char*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length);
 template <class T> using TrsvCall = void(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*, Length, Length, Length);
 // clang-format on
@@ -19,7 +18,6 @@ template <class T> using TrsvCall = void(const char*, const char*, const char*, 
 QLAPACK_FORTRAN_ALIKE(gemm, GemmCall)
 QLAPACK_FORTRAN_ALIKE(trsm, TrsmCall)
 QLAPACK_FORTRAN_ALIKE(trmm, TrsmCall)
-QLAPACK_FORTRAN(herk, HerkCall, ssyrk, dsyrk, cherk, zherk)
 QLAPACK_FORTRAN_ALIKE(gemv, GemvCall)
 QLAPACK_FORTRAN_ALIKE(trsv, TrsvCall)
 QLAPACK_FORTRAN_ALIKE(trmv, TrsvCall)
@@ -55,14 +53,6 @@ void Trmm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, 
           int lda, T* b, int ldb) {
   fortran::trmm<T>(fortran::Letter(side), fortran::Letter(triangle), fortran::Letter(op),
                    fortran::Letter(diagonal), &m, &n, &alpha, a, &lda, b, &ldb, 1, 1, 1, 1);
-}
-
-/// One triangle of C := alpha A A^H + beta C, or alpha A^H A + beta C; C is n x n.
-template <class T>
-void Herk(Triangle triangle, Op op, int n, int k, Real<T> alpha, const T* a, int lda, Real<T> beta,
-          T* c, int ldc) {
-  fortran::herk<T>(fortran::Letter(triangle), fortran::Letter(op), &n, &k, &alpha, a, &lda, &beta,
-                   c, &ldc, 1, 1);
 }
 
 /// y := alpha op(A) x + beta y, with A m x n.

@@ -1,5 +1,7 @@
 #include "lapack/cholesky/potri_threaded.h"
 
+#include <algorithm>
+
 #include "frame/blas.h"
 #include "frame/trsm.h"
 #include "gemm/worker.h"
