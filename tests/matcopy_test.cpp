@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "frame/arguments.h"
-#include "matcopy/crew.h"
 #include "support/matrices.h"
 #include "support/probes.h"
+#include "threads/crew.h"
 
 namespace qlapack {
 namespace {

@@ -1,4 +1,4 @@
-#include "frame/matrix.h"
+#include "tiles/matrix.h"
 
 #include <gtest/gtest.h>
 

@@ -10,7 +10,7 @@
 
 #include "frame/options.h"
 #include "frame/reference.h"
-#include "lapack/tridiagonal/general.h"
+#include "lapack/tridiagonal_systems/general.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/probes.h"

@@ -1,4 +1,4 @@
-#include "frame/trsm.h"
+#include "tiles/trsm.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "frame/vector.h"
+#include "vectors/vector.h"
 
 #include <gtest/gtest.h>
 

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "frame/threads.h"
 #include "gemm/gemm.h"
 #include "gemm/traits.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 

@@ -2,7 +2,7 @@
 // that multiply them.
 #pragma once
 
-#include "frame/simd.h"
+#include "vectors/simd.h"
 
 namespace qlapack {
 

@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "frame/element.h"
-#include "frame/simd.h"
+#include "vectors/simd.h"
 
 namespace qlapack {
 

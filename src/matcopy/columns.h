@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "matcopy/crew.h"
 #include "matcopy/element_rule.h"
+#include "threads/crew.h"
 
 namespace qlapack {
 

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "matcopy/crew.h"
 #include "matcopy/out_of_place.h"
+#include "threads/crew.h"
 
 namespace qlapack {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "frame/threads.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 

@@ -4,8 +4,8 @@
 
 #include "frame/arguments.h"
 #include "frame/options.h"
-#include "frame/threads.h"
-#include "frame/vector.h"
+#include "threads/threads.h"
+#include "vectors/vector.h"
 
 namespace qlapack {
 namespace {

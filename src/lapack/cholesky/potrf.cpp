@@ -5,10 +5,10 @@
 
 #include "frame/arguments.h"
 #include "frame/reference.h"
-#include "frame/threads.h"
 #include "lapack/cholesky/potrf_threaded.h"
 #include "lapack/cholesky/potrf_tuning.h"
 #include "qlapack.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 namespace {

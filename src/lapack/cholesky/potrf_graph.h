@@ -1,7 +1,7 @@
 // The order of work of the tiled Cholesky factorization.
 #pragma once
 
-#include "teams/task_graph.h"
+#include "threads/task_graph.h"
 
 namespace qlapack {
 

@@ -5,10 +5,10 @@
 
 #include "frame/buffer.h"
 #include "frame/reference.h"
-#include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/cholesky/potrf_graph.h"
 #include "lapack/cholesky/potrf_tile.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "frame/lanes.h"
-#include "frame/trsm.h"
 #include "gemm/gemm.h"
+#include "tiles/trsm.h"
+#include "vectors/lanes.h"
 
 namespace qlapack {
 namespace {

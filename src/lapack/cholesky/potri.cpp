@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "frame/matrix.h"
 #include "frame/reference.h"
 #include "lapack/cholesky/potri_threaded.h"
 #include "lapack/cholesky/potri_tuning.h"
 #include "qlapack.h"
+#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {

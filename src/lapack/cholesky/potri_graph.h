@@ -1,7 +1,7 @@
 // The order of work when a matrix is inverted from its Cholesky factor.
 #pragma once
 
-#include "teams/task_graph.h"
+#include "threads/task_graph.h"
 
 namespace qlapack {
 

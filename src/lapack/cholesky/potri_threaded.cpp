@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "frame/blas.h"
-#include "frame/trsm.h"
 #include "gemm/worker.h"
 #include "lapack/cholesky/potri_graph.h"
-#include "teams/triangular_inverse.h"
+#include "tiles/triangular_inverse.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

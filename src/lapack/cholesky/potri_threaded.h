@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frame/options.h"
-#include "teams/tile_tuning.h"
+#include "tiles/tile_tuning.h"
 
 namespace qlapack {
 

@@ -4,7 +4,7 @@
 
 #include "frame/arguments.h"
 #include "frame/lapack.h"
-#include "frame/trsm.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

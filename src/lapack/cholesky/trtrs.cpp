@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "frame/matrix.h"
-#include "frame/trsm.h"
 #include "qlapack.h"
+#include "tiles/matrix.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

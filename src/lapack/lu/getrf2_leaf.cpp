@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
-#include "frame/simd.h"
-#include "frame/vector.h"
+#include "vectors/simd.h"
+#include "vectors/vector.h"
 
 namespace qlapack {
 namespace {

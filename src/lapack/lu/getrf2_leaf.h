@@ -3,7 +3,7 @@
 
 #include "frame/buffer.h"
 #include "frame/element.h"
-#include "teams/team.h"
+#include "threads/team.h"
 
 namespace qlapack {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "frame/blas.h"
-#include "frame/trsm.h"
+#include "gemm/gemm_team.h"
 #include "lapack/lu/getrf2_tuning.h"
 #include "lapack/lu/getrf_reference.h"
-#include "teams/gemm_team.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

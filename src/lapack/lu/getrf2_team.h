@@ -2,8 +2,8 @@
 // as suit the block.
 #pragma once
 
-#include "frame/threads.h"
 #include "lapack/lu/getrf2_leaf.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 

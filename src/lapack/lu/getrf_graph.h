@@ -1,8 +1,8 @@
 // The order of work of the blocked LU factorization.
 #pragma once
 
-#include "teams/task_graph.h"
-#include "teams/team.h"
+#include "threads/task_graph.h"
+#include "threads/team.h"
 
 namespace qlapack {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "frame/reference.h"
-#include "frame/threads.h"
 #include "lapack/lu/getrf2_leaf.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "frame/matrix.h"
-#include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/lu/getrf2_tuning.h"
 #include "lapack/lu/getrf_reference.h"
+#include "tiles/matrix.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "frame/threads.h"
 #include "lapack/lu/getrf2_team.h"
 #include "lapack/lu/getrf_graph.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 

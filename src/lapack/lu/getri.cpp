@@ -4,12 +4,12 @@
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
-#include "frame/matrix.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
 #include "lapack/lu/getri_threaded.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
+#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <omp.h>
 
-#include "frame/matrix.h"
-#include "frame/trsm.h"
 #include "gemm/gemm.h"
 #include "lapack/lu/getri_graph.h"
-#include "teams/triangular_inverse.h"
+#include "tiles/matrix.h"
+#include "tiles/triangular_inverse.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "teams/tile_tuning.h"
+#include "tiles/tile_tuning.h"
 
 namespace qlapack {
 

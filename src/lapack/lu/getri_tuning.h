@@ -1,6 +1,6 @@
 #pragma once
 
-#include "teams/tile_tuning.h"
+#include "tiles/tile_tuning.h"
 
 namespace qlapack {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "frame/matrix.h"
-#include "frame/trsm.h"
+#include "tiles/matrix.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 

@@ -1,0 +1,145 @@
+#include "lapack/tridiagonal_systems/general.h"
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "lapack/tridiagonal_systems/recurrence.h"
+#include "lapack/tridiagonal_systems/substitution.h"
+
+namespace qlapack {
+namespace {
+
+/// The steps of the elimination, repeated on columns of B; transposed: the transpose of each step,
+/// from the last to the first. Step k completes row Row(k) and goes on with what is left of the one
+/// after it.
+template <Op op, class T>
+class LowerSweep {
+ public:
+  struct Step {
+    T multiplier;
+    bool interchanged;
+
+    /// Takes the row that comes in, and what is left of the row before, which becomes what is left
+    /// of both. Returns the completed row.
+    T Solve(T in, T& left) const {
+      // Whether rows were interchanged is as good as random in some matrices, so it selects values,
+      // not a branch.
+      if constexpr (op == Op::None) {
+        const T first = interchanged ? in : left;
+        const T second = interchanged ? left : in;
+        // A row that takes no part must not catch an infinity from the one above.
+        left = multiplier == T(0) ? second : SubtractProduct(second, multiplier, first);
+        return first;
+      } else {
+        const T reduced = SubtractProduct(in, multiplier, left);
+        const T completed = interchanged ? reduced : left;
+        left = interchanged ? left : reduced;
+        return completed;
+      }
+    }
+  };
+
+  explicit LowerSweep(const GeneralFactors<T>& factors) : f_(factors) {}
+
+  int Steps() const { return f_.n - 1; }
+  std::int64_t Row(std::int64_t k) const { return op == Op::None ? k : f_.n - 1 - k; }
+  Step At(std::int64_t k) const {
+    const std::int64_t i = op == Op::None ? k : f_.n - 2 - k;
+    return {op == Op::ConjTranspose ? Conj(f_.dl[i]) : f_.dl[i], f_.ipiv[i] != i + 1};
+  }
+
+ private:
+  GeneralFactors<T> f_;
+};
+
+/// Runs the sweep on neighbouring columns of B.
+template <int width, class Sweep, class T>
+void ApplyElimination(const Sweep& sweep, T* b, std::int64_t ldb) {
+  T left[width];
+  for (int j = 0; j < width; ++j) left[j] = b[sweep.Row(0) + j * ldb];
+  for (std::int64_t k = 0; k < sweep.Steps(); ++k) {
+    const auto step = sweep.At(k);
+    T* const row = b + sweep.Row(k);
+    const T* const next = b + sweep.Row(k + 1);
+    for (int j = 0; j < width; ++j) row[j * ldb] = step.Solve(next[j * ldb], left[j]);
+  }
+  for (int j = 0; j < width; ++j) b[sweep.Row(sweep.Steps()) + j * ldb] = left[j];
+}
+
+/// The same on one column, as a recurrence that threads can share.
+template <class Sweep, class T>
+struct OneColumn {
+  const Sweep sweep;
+  T* const b;
+
+  int Steps() const { return sweep.Steps(); }
+  T Start(std::int64_t k) const { return b[sweep.Row(k)]; }
+  T Read(std::int64_t k) const { return b[sweep.Row(k + 1)]; }
+  T Solve(std::int64_t k, T in, T& left) const { return sweep.At(k).Solve(in, left); }
+  void Write(std::int64_t k, T completed) const { b[sweep.Row(k)] = completed; }
+};
+
+/// Calls solve(op) with the operation as a type; for real numbers both transposes are one.
+template <class T, class Solve>
+void WithOperation(Op op, Solve solve) {
+  if (op == Op::None) return solve(std::integral_constant<Op, Op::None>());
+  if (kIsComplex<T> && op == Op::ConjTranspose) {
+    return solve(std::integral_constant<Op, kAdjoint<T>>());
+  }
+  solve(std::integral_constant<Op, Op::Transpose>());
+}
+
+}  // namespace
+
+template <class T>
+void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  WithOperation<T>(op, [&](auto op) {
+    const LowerSweep<op, T> sweep(factors);
+    if (nrhs == 1) {
+      const T last = Run(OneColumn<LowerSweep<op, T>, T>{sweep, b});
+      b[sweep.Row(sweep.Steps())] = last;
+      return;
+    }
+    OnTeam(ThreadsForColumns(factors.n, nrhs), [&](int member, int members) {
+      InBlocks(Share(nrhs, members, member), [&](auto width, std::int64_t j) {
+        ApplyElimination<width>(sweep, b + j * ldb, ldb);
+      });
+    });
+  });
+}
+
+template <class T>
+void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  WithOperation<T>(op, [&](auto op) { SolveSweep(UpperSweep<op, T>(factors), nrhs, b, ldb); });
+}
+
+template <class T>
+void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du,
+           const T* du2, const int* ipiv, T* b, const int* ldb) {
+  const std::string name = RoutineName<T>("GTTS2");
+  if (CheckPointers(name, {itrans, n, nrhs, dl, d, du, du2, ipiv, b, ldb}) != 0) return;
+  const int badValue = *itrans < 0 || *itrans > 2 ? 1
+                       : *n < 0                   ? 2
+                       : *nrhs < 0                ? 3
+                       : *ldb < std::max(1, *n)   ? 10
+                                                  : 0;
+  if (badValue != 0) return ReportValue(name, badValue);
+  if (*n == 0 || *nrhs == 0) return;
+
+  const GeneralFactors<T> factors = {*n, dl, d, du, du2, ipiv};
+  constexpr Op kOps[] = {Op::None, Op::Transpose, Op::ConjTranspose};
+  const Op op = kOps[*itrans];
+  if (op == Op::None) SolveLower(op, factors, *nrhs, b, *ldb);
+  SolveUpper(op, factors, *nrhs, b, *ldb);
+  if (op != Op::None) SolveLower(op, factors, *nrhs, b, *ldb);
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                 \
+  template void SolveLower(Op, const GeneralFactors<T>&, int, T*, int);                           \
+  template void SolveUpper(Op, const GeneralFactors<T>&, int, T*, int);                           \
+  template void Gtts2(const int*, const int*, const int*, const T*, const T*, const T*, const T*, \
+                      const int*, T*, const int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,48 @@
+#include "lapack/tridiagonal_systems/planning.h"
+
+#include <algorithm>
+
+#include "service/service.h"
+
+namespace qlapack {
+namespace {
+
+/// So many unknowns take as long as it takes to start threads.
+constexpr std::int64_t kTooFewToShare = 16384;
+
+bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= kTooFewToShare; }
+
+RowPlan PlanRows(int n, int columns, int bytesPerRow) {
+  constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
+  const int worth =
+      ThreadsFor(std::int64_t{n} * columns, {kTooFewToShare, 102400, 1048576, 5242880});
+  const int threads = std::clamp(n / 2, 1, worth);  // every chunk has two rows
+  const std::int64_t bytes = std::int64_t{n} * bytesPerRow;
+  const std::int64_t bytesOfRound = threads * kMostBytesOfChunk;
+  return {threads, static_cast<int>((bytes + bytesOfRound - 1) / bytesOfRound)};
+}
+
+}  // namespace
+
+int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits) {
+  constexpr int kThreads[] = {1, 8, 12, 24};
+  const auto limit = std::lower_bound(limits.begin(), limits.end(), rows);
+  const int available = std::max(OrvGetMaxThreads(), 1);
+  return limit == limits.end() ? available : std::min(available, kThreads[limit - limits.begin()]);
+}
+
+int ThreadsForColumns(int n, int columns) {
+  return IsTooSmallToShare(n, columns) ? 1 : std::min(OrvGetMaxThreads(), columns);
+}
+
+ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement) {
+  if (IsTooSmallToShare(n, nrhs)) return {1, nrhs, {1, 1}};
+  // Many columns left over are as well taken whole.
+  const auto areFewFor = [](int columns, int threads) { return columns <= 0.67 * threads; };
+  const int left = nrhs % std::max(OrvGetMaxThreads(), 1);
+  const RowPlan rows = PlanRows(n, left, bytesPerStep + left * bytesPerElement);
+  const int whole = rows.threads > 1 && areFewFor(left, rows.threads) ? nrhs - left : nrhs;
+  return {ThreadsForColumns(n, whole), whole, rows};
+}
+
+}  // namespace qlapack

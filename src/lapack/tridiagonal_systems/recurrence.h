@@ -1,0 +1,178 @@
+// Recurrences: loops in which every step waits for the state that the step before it leaves.
+//
+// Most of them soon forget where they began, to the last bit. So several threads can run one, each
+// a chunk of it from a guess of the state there, and leave the very bits of one thread.
+//
+// The class of a recurrence says what a step does:
+//   Steps()             how many there are
+//   Start(k)            the state before step k, if it were the first
+//   Read(k)             what step k reads of the memory that steps write
+//   Solve(k, in, state) what it makes of them; turns the state into the next one
+//   Write(k, result)    puts what Solve returned in its place
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "frame/buffer.h"
+#include "lapack/tridiagonal_systems/planning.h"
+#include "threads/waiting_team.h"
+
+namespace qlapack {
+
+/// Whether two numbers are the same to the last bit; a NaN is the same as itself.
+template <class T>
+bool HasSameBits(const T& a, const T& b) {
+  return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+/// Runs some steps on the calling thread, with read(k) in place of Read(k). Returns the last state.
+template <class Recurrence, class State, class Read>
+State RunSteps(const Recurrence& recurrence, Range steps, const State& start, Read read) {
+  State state = start;
+  for (std::int64_t k = steps.begin; k < steps.end; ++k) {
+    recurrence.Write(k, recurrence.Solve(k, read(k), state));
+  }
+  const State last = state;  // a copy, so that the loop has its own in registers
+  return last;
+}
+
+/// Runs all steps on the calling thread. Returns the last state.
+template <class Recurrence>
+auto RunAlone(const Recurrence& recurrence) {
+  return RunSteps(recurrence, {0, recurrence.Steps()}, recurrence.Start(0),
+                  [&](std::int64_t k) { return recurrence.Read(k); });
+}
+
+// ---- on several threads ----------------------------------------------------------------------
+
+/// The state before step k, if so many steps before it were the first ones.
+template <class Recurrence>
+auto GuessState(const Recurrence& recurrence, std::int64_t k, std::int64_t memory) {
+  auto state = recurrence.Start(k - memory);
+  for (std::int64_t i = k - memory; i < k; ++i) recurrence.Solve(i, recurrence.Read(i), state);
+  return state;
+}
+
+/// Whether it no longer matters so many steps after step k which step was the first.
+template <class Recurrence>
+bool ForgetsWithin(const Recurrence& recurrence, std::int64_t k, std::int64_t steps) {
+  auto state = GuessState(recurrence, k, std::min<std::int64_t>(k, 10));
+  auto other = recurrence.Start(k);
+  for (std::int64_t i = k; i < k + steps; ++i) {
+    if (state == other) return true;
+    const auto in = recurrence.Read(i);
+    recurrence.Solve(i, in, state);
+    recurrence.Solve(i, in, other);
+  }
+  return false;
+}
+
+/// Some steps that can be run again although they overwrite what they read. It lies on the stack,
+/// whose pages are there from one call to the next.
+template <class Recurrence>
+class RepeatableSteps {
+  using Input = decltype(std::declval<Recurrence>().Read(0));
+
+ public:
+  static constexpr std::int64_t kMost = (512 << 10) / sizeof(Input);
+
+  /// From now on others may run the steps that follow: they overwrite what the last of these reads.
+  RepeatableSteps(const Recurrence& recurrence, Range steps)
+      : recurrence_(recurrence), steps_(steps) {
+    Saved(steps.end - 1) = recurrence.Read(steps.end - 1);
+  }
+
+  /// Saving takes no time here: every step waits for the one before.
+  template <class State>
+  State Run(const State& start) {
+    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) {
+      const Input in = k < steps_.end - 1 ? recurrence_.Read(k) : Saved(k);
+      Saved(k) = in;
+      return in;  // not what was saved: to read it back at once takes longer
+    });
+  }
+
+  template <class State>
+  State RunAgain(const State& start) {
+    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) { return Saved(k); });
+  }
+
+ private:
+  Input& Saved(std::int64_t k) { return reinterpret_cast<Input*>(room_)[k - steps_.begin]; }
+
+  const Recurrence recurrence_;
+  const Range steps_;
+  alignas(128) unsigned char room_[kMost * sizeof(Input)];
+};
+
+/// Some steps that one thread has run, and the states before and after them.
+template <class Recurrence, class State>
+struct alignas(128) StepsRun {
+  State start, end;
+  RepeatableSteps<Recurrence>* steps;
+};
+
+/// Whether each chunk started in the state in which the one before it ended.
+template <class Recurrence, class State>
+bool AreJoined(const StepsRun<Recurrence, State>* chunks, int count) {
+  for (int i = 1; i < count; ++i) {
+    if (!(chunks[i].start == chunks[i - 1].end)) return false;
+  }
+  return true;
+}
+
+/// Runs the chunks again that did not.
+template <class Recurrence, class State>
+void Join(StepsRun<Recurrence, State>* chunks, int count) {
+  for (int i = 1; i < count; ++i) {
+    const State& start = chunks[i - 1].end;
+    if (!(chunks[i].start == start)) chunks[i].end = chunks[i].steps->RunAgain(start);
+  }
+}
+
+/// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
+/// member of a team. One thread runs those again that started from a wrong guess: they are few, or
+/// each has to wait for the one before.
+template <class Recurrence, class State>
+State RunInChunks(const Recurrence& recurrence, StepsRun<Recurrence, State>* chunks, int threads,
+                  std::int64_t memory) {
+  State last = recurrence.Start(0);
+  OnWaitingTeam(threads, [&](const Team& team) {
+    const int member = team.rank, members = team.members;
+    const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
+    const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
+    for (std::int64_t round = 0; round < rounds; ++round) {
+      const Range range = Share(recurrence.Steps(), rounds * members, round * members + member);
+      RepeatableSteps steps(recurrence, range);
+      const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
+      team.Wait();  // all have read what is overwritten from here on
+      chunks[member] = {guess, steps.Run(guess), &steps};
+      team.Wait();
+      if (!AreJoined(chunks, members)) {
+        team.Wait();
+        if (team.IsLeader()) Join(chunks, members);
+        team.Wait();
+      }
+      if (team.IsLeader()) last = chunks[members - 1].end;
+    }
+  });
+  return last;
+}
+
+/// Runs all steps, on several threads if that is sooner done. Returns the last state.
+template <class Recurrence>
+auto Run(const Recurrence& recurrence) {
+  using State = decltype(recurrence.Start(0));
+  const std::int64_t steps = recurrence.Steps();
+  const int threads = ThreadsFor(steps, {5120, 10240, 51200, 1048576});
+  if (threads == 1) return RunAlone(recurrence);
+
+  const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
+  if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
+  const auto chunks = AllocateBuffer<StepsRun<Recurrence, State>>(threads);
+  return chunks ? RunInChunks(recurrence, chunks.get(), threads, memory) : RunAlone(recurrence);
+}
+
+}  // namespace qlapack

@@ -1,0 +1,176 @@
+#include "tiles/matrix.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <iterator>
+#include <utility>
+
+#include "frame/arguments.h"
+#include "threads/threads.h"
+
+namespace qlapack {
+namespace {
+
+enum class Part { Upper, Lower, All };
+
+Part PartOf(const char* uplo) {
+  return Lsame(uplo, "U") ? Part::Upper : Lsame(uplo, "L") ? Part::Lower : Part::All;
+}
+
+/// Up to `size`, a team of more threads doesn't pay.
+struct Cap {
+  int size;
+  int threads;
+};
+
+/// The first cap that covers the size counts as the tuned number, where there are that many
+/// threads.
+template <std::size_t kCount>
+int CappedThreads(const Cap (&caps)[kCount], int size, ThreadBudget budget) {
+  const Cap* cap = std::find_if(caps, std::end(caps), [&](Cap c) { return size <= c.size; });
+  const bool counts = cap != std::end(caps) && cap->threads <= budget.threads;
+  return std::max(1, counts ? TunedThreadRule(budget, cap->threads) : budget.threads);
+}
+
+/// Calls work(j) on a team for every column j of an m x n matrix in which `part` holds elements.
+/// The columns of a triangle grow or shrink, so each member takes one range from the front and its
+/// mirror image from the back.
+template <class Work>
+void ForEachColumn(Part part, int m, int n, ThreadBudget budget, Work work) {
+  const int count = part == Part::Lower ? std::min(m, n) : n;
+  OnWorkers(ThreadsToFill(m, n, budget), [&](int member, int members) {
+    const auto workOn = [&](Range columns) {
+      for (std::int64_t j = columns.begin; j < columns.end; ++j) work(j);
+    };
+    if (part == Part::All) return workOn(Share(count, members, member));
+    workOn(Share(count, 2 * members, member));
+    workOn(Share(count, 2 * members, 2 * members - 1 - member));
+  });
+}
+
+/// The rows that `part` holds of column j, the diagonal included.
+Range RowsOf(Part part, std::int64_t m, std::int64_t j) {
+  return {part == Part::Lower ? j : 0, part == Part::Upper ? std::min(j + 1, m) : m};
+}
+
+/// Neighbouring rows, each to be interchanged with a partner. Rows count from 0, partners from 1.
+struct Interchanges {
+  std::ptrdiff_t count;
+  std::ptrdiff_t firstRow;
+  std::ptrdiff_t step;  ///< from one row to the next: 1 or -1
+  const int* firstPartner;
+  std::ptrdiff_t incx;  ///< from one partner to the next
+};
+
+/// The list that ?LASWP describes; the last row goes first when incx is negative.
+Interchanges ListInterchanges(std::ptrdiff_t k1, std::ptrdiff_t k2, const int* ipiv,
+                              std::ptrdiff_t incx) {
+  const int* partners = ipiv + k1 - 1;
+  if (incx > 0) return {k2 - k1 + 1, k1 - 1, 1, partners, incx};
+  return {k2 - k1 + 1, k2 - 1, -1, partners + (k1 - k2) * incx, incx};
+}
+
+/// Works on kColumns columns of `a`, and brings the partners in the `next` ones into the cache.
+template <int kColumns, class T>
+void Interchange(const Interchanges& list, T* a, const T* next, std::ptrdiff_t lda) {
+  std::ptrdiff_t row = list.firstRow;
+  const int* partner = list.firstPartner;
+  for (auto left = list.count; left > 0; --left, row += list.step, partner += list.incx) {
+    const std::ptrdiff_t other = *partner - 1;
+    if (other == row) continue;
+    for (int j = 0; j < kColumns; ++j) {
+      __builtin_prefetch(next + other + j * lda, 1);
+      std::swap(a[row + j * lda], a[other + j * lda]);
+    }
+  }
+}
+
+/// Goes through the list for a few columns at a time: their lines stay in the cache from one row to
+/// the next.
+template <class T>
+void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t lda) {
+  constexpr int kColumns = 4;
+  for (; n >= kColumns; n -= kColumns, a += kColumns * lda) {
+    Interchange<kColumns>(list, a, n >= 2 * kColumns ? a + kColumns * lda : a, lda);
+  }
+  for (; n > 0; --n, a += lda) Interchange<1>(list, a, a, lda);
+}
+
+}  // namespace
+
+int ThreadsToFill(int m, int n, ThreadBudget budget) {
+  static constexpr Cap kCaps[] = {{50, 1}, {512, 4}, {1024, 12}, {4096, 48}};
+  return CappedThreads(kCaps, std::min(m, n), budget);
+}
+
+int ThreadsToInterchange(int n, ThreadBudget budget) {
+  static constexpr Cap kCaps[] = {{50, 1}, {512, 24}, {1024, 48}};
+  return CappedThreads(kCaps, n, budget);
+}
+
+template <class T>
+void LacpyWithThreads(const char* uplo, int m, int n, const T* a, int lda, T* b, int ldb,
+                      int maxThreads, int policy) {
+  if (m <= 0 || n <= 0) return;
+  const Part part = PartOf(uplo);
+  ForEachColumn(part, m, n, {maxThreads, policy}, [=](std::ptrdiff_t j) {
+    const Range rows = RowsOf(part, m, j);
+    std::copy(a + j * lda + rows.begin, a + j * lda + rows.end, b + j * ldb + rows.begin);
+  });
+}
+
+template <class T>
+void Lacpy(const char* uplo, const int* m, const int* n, const T* a, const int* lda, T* b,
+           const int* ldb) {
+  if (CheckPointers(RoutineName<T>("LACPY"), {uplo, m, n, a, lda, b, ldb}) != 0) return;
+  const ThreadBudget budget = AskThreadBudget();
+  LacpyWithThreads(uplo, *m, *n, a, *lda, b, *ldb, budget.threads, budget.policy);
+}
+
+template <class T>
+void LasetWithThreads(const char* uplo, int m, int n, T* a, int lda, int maxThreads, int policy,
+                      T alpha, T beta) {
+  if (m <= 0 || n <= 0) return;
+  const Part part = PartOf(uplo);
+  ForEachColumn(part, m, n, {maxThreads, policy}, [=](std::ptrdiff_t j) {
+    const Range rows = RowsOf(part, m, j);
+    T* column = a + j * lda;
+    std::fill(column + rows.begin, column + rows.end, alpha);
+    if (j < m) column[j] = beta;
+  });
+}
+
+template <class T>
+void Laset(const char* uplo, const int* m, const int* n, const T* alpha, const T* beta, T* a,
+           const int* lda) {
+  if (CheckPointers(RoutineName<T>("LASET"), {uplo, m, n, alpha, beta, a, lda}) != 0) return;
+  const ThreadBudget budget = AskThreadBudget();
+  if (*m <= 0 || *n <= 0) return;
+  LasetWithThreads(uplo, *m, *n, a, *lda, budget.threads, budget.policy, *alpha, *beta);
+}
+
+template <class T>
+void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
+           const int* incx) {
+  if (CheckPointers(RoutineName<T>("LASWP"), {n, a, lda, k1, k2, ipiv, incx}) != 0) return;
+  const int threads = ThreadsToInterchange(*n, AskThreadBudget());
+  if (*n <= 0 || *incx == 0) return;
+  const Interchanges list = ListInterchanges(*k1, *k2, ipiv, *incx);
+  const std::ptrdiff_t ld = *lda;
+  OnWorkers(threads, [&](int member, int members) {
+    const Range columns = Share(*n, members, member);
+    Interchange(list, columns.Count(), a + columns.begin * ld, ld);
+  });
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                 \
+  template void Lacpy(const char*, const int*, const int*, const T*, const int*, T*, const int*); \
+  template void LacpyWithThreads(const char*, int, int, const T*, int, T*, int, int, int);        \
+  template void Laset(const char*, const int*, const int*, const T*, const T*, T*, const int*);   \
+  template void LasetWithThreads(const char*, int, int, T*, int, int, int, T, T);                 \
+  template void Laswp(const int*, T*, const int*, const int*, const int*, const int*, const int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,64 @@
+// Measured settings of the inverses: they work by tiles, with a window of columns of tiles.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <iterator>
+#include <optional>
+
+#include "frame/tuning.h"
+#include "threads/threads.h"
+
+namespace qlapack {
+
+/// The questions that a tuning function answers, by the numbers that all families use for them.
+enum TileTuneKind {
+  kInverseThreads = 1,        ///< the threads that suit the order, at most those available
+  kInverseTileOrder = 5,      ///< the order of a tile
+  kInverseMinimalOrder = 10,  ///< threads pay for matrices above this order
+  kInverseWindow = 13         ///< how many columns of tiles are kept as copies at once
+};
+
+struct TileTuning {
+  int threads;
+  int tileOrder;
+  int window;
+};
+
+/// The settings for orders up to `order`, one for each key of a list of thread counts.
+template <std::size_t kKeys>
+struct TileTuningRow {
+  int order;
+  TileTuning byThreads[kKeys];
+};
+
+/// Looks up one setting in a table; 0 for a question that it has no answer to.
+template <const auto& kThreads, const auto& kRows>
+int TuneTiles(int n, int threads, int kind) {
+  const auto* row = std::begin(kRows);
+  while (row + 1 != std::end(kRows) && n > row->order) ++row;
+  const TileTuning& found = row->byThreads[ThresholdIndex(kThreads, std::size(kThreads), threads)];
+  switch (kind) {
+    case kInverseThreads:
+      return std::min(threads, found.threads);
+    case kInverseTileOrder:
+      return found.tileOrder;
+    case kInverseWindow:
+      return found.window;
+    default:
+      return 0;
+  }
+}
+
+/// The settings for a call; none where the reference routine serves better. With every thread asked
+/// for, the tiles serve for any order.
+template <class Tune>
+std::optional<TileTuning> PlanTiles(int n, Tune tune) {
+  const ThreadBudget budget = AskThreadBudget();
+  const int threads = TunedThreadRule(budget, tune(n, budget.threads, kInverseThreads));
+  const bool pays = threads > 1 && n > tune(n, threads, kInverseMinimalOrder);
+  if (threads < 1 || (!pays && budget.policy != ThreadPolicyAll)) return std::nullopt;
+  return TileTuning{threads, tune(n, threads, kInverseTileOrder), tune(n, threads, kInverseWindow)};
+}
+
+}  // namespace qlapack
