@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <omp.h>
 
 #include <algorithm>
 #include <limits>
@@ -12,6 +11,7 @@
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
+#include "support/settings.h"
 
 namespace qlapack {
 namespace {
@@ -54,18 +54,6 @@ template <class T>
 constexpr auto kTrtrs = PerPrecision<T>(strtrs_, dtrtrs_, ctrtrs_, ztrtrs_);
 
 constexpr Triangle kTriangles[] = {Triangle::Upper, Triangle::Lower};
-
-/// Runs the check with several thread counts and all policies.
-template <class Check>
-void ForEachSetting(Check check) {
-  for (const int threads : {1, 2, 4}) {
-    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
-      const probes::Threads scope(threads, policy);
-      check();
-    }
-  }
-}
 
 /// A matrix, and the factor that the reference routine gives for it.
 template <class T>
@@ -114,11 +102,7 @@ TEST(Cholesky, PotrfFactorsALargerMatrix) {
 TYPED_TEST(Cholesky, PotrfWorksInsideParallelRegions) {
   const probes::Threads scope(4, ThreadPolicyAll);
   const Factorization<TypeParam> factorization(Triangle::Upper, 131);
-  for (const int levels : {2, 1}) {
-    omp_set_max_active_levels(levels);
-#pragma omp parallel num_threads(2)
-    factorization.Expect(lapack::Potrf<TypeParam>);
-  }
+  InsideParallelRegions([&] { factorization.Expect(lapack::Potrf<TypeParam>); });
 }
 
 TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrderWithPanelsPackedOrNot) {
@@ -135,18 +119,6 @@ TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrderWithPanelsPackedOrNot) {
       });
     }
   }
-}
-
-/// Runs the check with each of its allocations failing in turn.
-template <class Check>
-void WithEachAllocationFailing(Check check) {
-  int failing = 0;
-  do {
-    probes::FailAllocation(++failing);
-    check();
-  } while (probes::StopFailing() >= failing);
-  EXPECT_GT(failing, 1);
-  EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
 TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <omp.h>
 
 #include <cmath>
 #include <cstring>
@@ -12,6 +11,7 @@
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
+#include "support/settings.h"
 #include "support/probes.h"
 
 namespace qlapack {
@@ -49,18 +49,6 @@ double InverseError(const TestMatrix<T>& a, const TestMatrix<T>& inverse) {
 }
 
 constexpr double kRounding = 10;
-
-/// Runs the check for several thread counts and all policies.
-template <class Check>
-void ForEachSetting(Check check) {
-  for (const int threads : {1, 2, 8}) {
-    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
-      const probes::Threads scope(threads, policy);
-      check();
-    }
-  }
-}
 
 // ---- ?POTRI ----------------------------------------------------------------------------------
 
@@ -192,33 +180,19 @@ TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
 TYPED_TEST(Inverse, WorksInsideParallelRegions) {
   const CholeskyCase<TypeParam> cholesky(Triangle::Lower, 120);
   const LuCase<TypeParam> lu(120);
-  for (const int levels : {1, 2}) {
-    omp_set_max_active_levels(levels);
-    const probes::Threads scope(4, ThreadPolicyAll);
-#pragma omp parallel num_threads(2)
-    {
-      cholesky.Check();
-      lu.Check(120);
-    }
-  }
-  omp_set_max_active_levels(1);
+  const probes::Threads scope(4, ThreadPolicyAll);
+  InsideParallelRegions([&] {
+    cholesky.Check();
+    lu.Check(120);
+  });
 }
 
 TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
   const probes::Threads scope(3);
   const CholeskyCase<TypeParam> cholesky(Triangle::Upper, 100);
   const LuCase<TypeParam> lu(100);
-  const auto failInTurn = [](auto check) {
-    int failing = 0;
-    do {
-      probes::FailAllocation(++failing);
-      check();
-    } while (probes::StopFailing() >= failing);
-    EXPECT_GT(failing, 2);
-  };
-  failInTurn([&] { cholesky.Check(); });
-  failInTurn([&] { lu.Check(100); });
-  EXPECT_EQ(probes::LiveBlocks(), 0);
+  WithEachAllocationFailing([&] { cholesky.Check(); });
+  WithEachAllocationFailing([&] { lu.Check(100); });
 }
 
 TYPED_TEST(Inverse, ReportsTheFirstZeroOnTheDiagonalAndChangesNothing) {

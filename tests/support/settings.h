@@ -1,0 +1,49 @@
+// The circumstances in which every routine has to give the same result.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include "support/probes.h"
+
+namespace qlapack {
+
+/// Runs the check with several thread counts and all policies.
+template <class Check>
+void ForEachSetting(const Check& check) {
+  for (const int threads : {1, 2, 4, 8}) {
+    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+      SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
+      const probes::Threads scope(threads, policy);
+      check();
+    }
+  }
+}
+
+/// Runs the check with each of its allocations failing in turn. All memory has to come back.
+template <class Check>
+void WithEachAllocationFailing(const Check& check) {
+  int failing = 0;
+  do {
+    SCOPED_TRACE(testing::Message() << "allocation " << failing + 1 << " fails");
+    probes::FailAllocation(++failing);
+    check();
+  } while (probes::StopFailing() >= failing);
+  EXPECT_GT(failing, 1) << "nothing was allocated";
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+/// Runs the check on two threads of a region that is the program's own: where regions within
+/// regions may not be opened, and where they may.
+template <class Check>
+void InsideParallelRegions(const Check& check) {
+  for (const int levels : {1, 2}) {
+    SCOPED_TRACE(testing::Message() << levels << " levels of regions");
+    omp_set_max_active_levels(levels);
+#pragma omp parallel num_threads(2)
+    check();
+  }
+  omp_set_max_active_levels(1);
+}
+
+}  // namespace qlapack
