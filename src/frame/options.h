@@ -39,6 +39,11 @@ inline bool IsOneOf(const char* option, std::string_view letters) {
   return false;
 }
 
+/// Where the transpose of a triangle lies.
+constexpr Triangle Opposite(Triangle triangle) {
+  return triangle == Triangle::Upper ? Triangle::Lower : Triangle::Upper;
+}
+
 /// The triangle that a checked option names.
 inline Triangle TriangleOf(const char* uplo) {
   return Lsame(uplo, "U") ? Triangle::Upper : Triangle::Lower;

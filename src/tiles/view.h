@@ -1,7 +1,17 @@
 // Blocks of a matrix, and products and solves with them that read as on paper.
+//
+//     const View<T> a = {data, m, n, lda};
+//     const View<T> u = a.Block(0, 0, k, k);
+//     const View<T> b = a.Block(0, k, k, n - k);
+//     const View<T> c = a.Block(k, k, m - k, n - k);
+//     Solve(Triangle::Lower, u.Adjoint(), b);  // B := U^-H B
+//     SubtractProduct(b.Adjoint(), b, c);      // C := C - B^H B
 #pragma once
 
-#include "tiles/trsm.h"
+#include <cstdint>
+#include <type_traits>
+
+#include "frame/options.h"
 #include "gemm/gemm.h"
 
 namespace qlapack {
@@ -19,41 +29,42 @@ struct View {
 
   View Adjoint() const { return {data, columns, rows, ld, !isAdjoint, packed}; }
 
+  /// The block whose first element is (i, j), which may lie just behind the last one.
   View Block(std::int64_t i, std::int64_t j, int blockRows, int blockColumns) const {
     T* const corner = data + (isAdjoint ? j + i * ld : i + j * ld);
     return {corner, blockRows, blockColumns, ld, isAdjoint};
   }
-  int Code() const { return isAdjoint ? kConjTrans : kNoTrans; }
+
+  /// The same, not to be changed.
+  operator View<const T>() const { return {data, rows, columns, ld, isAdjoint, packed}; }
 };
 
-/// C := C - A B. One of the factors may be packed.
+/// A block that is only read. Its type follows from the result's, so a View<T> serves as well.
 template <class T>
-void SubtractProduct(const View<T>& a, const View<T>& b, const View<T>& c) {
-  if (c.isAdjoint) return SubtractProduct(b.Adjoint(), a.Adjoint(), c.Adjoint());
-  GemmComputeWrapper(a.packed != kPackedNone ? a.packed : b.packed, a.Code(), b.Code(), c.rows,
-                     c.columns, a.columns, a.data, a.ld, b.data, b.ld, c.data, c.ld, T(-1), T(1));
+using Operand = std::type_identity_t<View<const T>>;
+
+/// C := alpha A B + beta C. One of the factors may be packed.
+///
+/// Within the library's parallel regions this is done by the calling thread.
+template <class T>
+void Multiply(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
+              std::type_identity_t<T> beta, const View<T>& c);
+
+/// C := C - A B.
+template <class T>
+void SubtractProduct(const Operand<T>& a, const Operand<T>& b, const View<T>& c) {
+  Multiply(T(-1), a, b, T(1), c);
 }
 
-/// The block `a`, packed in `room` as the left factor of products C - A B with such a C.
+/// The block A, packed in `room` as the left factor of products that go into blocks of C: packed
+/// once, it serves them all. `room` takes as many elements as A has.
 template <class T>
-View<T> PackLeftFactor(const View<T>& a, const View<T>& c, T* room) {
-  const View<T> factor = c.isAdjoint ? a.Adjoint() : a;
-  const OrvGemmPackParam which = c.isAdjoint ? kPackedB : kPackedA;
-  GemmPackWrapper(which, factor.Code(), factor.rows, factor.columns, factor.data, factor.ld, room);
-  return {room, a.rows, a.columns, a.ld, a.isAdjoint, which};
-}
+View<const T> PackLeftFactor(const Operand<T>& a, const View<T>& c, T* room);
 
-/// B := U^-H B, with U seen as an upper triangle.
+/// B := A^-1 B, where A is that triangle of the block as it is seen. For tiles, on the calling
+/// thread. B := B A^-1 is the same with the adjoints of both and the other triangle.
 template <class T>
-void SolveWithAdjoint(const View<T>& u, const View<T>& b) {
-  const Triangle stored = u.isAdjoint ? Triangle::Lower : Triangle::Upper;
-  if (b.isAdjoint) {  // B^H := B^H U^-1
-    TileTrsm(Side::Right, stored, u.isAdjoint ? kAdjoint<T> : Op::None, Diagonal::NonUnit,
-             b.columns, b.rows, u.data, u.ld, b.data, b.ld);
-  } else {
-    TileTrsm(Side::Left, stored, u.isAdjoint ? Op::None : kAdjoint<T>, Diagonal::NonUnit, b.rows,
-             b.columns, u.data, u.ld, b.data, b.ld);
-  }
-}
+void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b,
+           Diagonal diagonal = Diagonal::NonUnit);
 
 }  // namespace qlapack
