@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "service/alone.h"
 #include "service/service.h"
 
 namespace qlapack {
@@ -55,11 +56,17 @@ inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t me
 
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
 /// get fewer than it asks for, so the work is split by `members`. It may hold OpenMP barriers.
+///
+/// This is the only place where the library opens a region, and no member opens another one, not
+/// even where the program allows regions within regions: the threads are all at work.
 template <class Work>
 void OnTeam(int threads, Work work) {
   if (threads <= 1) return work(0, 1);
 #pragma omp parallel num_threads(threads)
-  work(omp_get_thread_num(), omp_get_num_threads());
+  {
+    WorkAlone();
+    work(omp_get_thread_num(), omp_get_num_threads());
+  }
 }
 
 /// The same for work without barriers, whatever the team's size: all threads of the call are in the
