@@ -151,6 +151,17 @@ void cptsv_(const int* n, const int* nrhs, float* d, qlapack_complex_float* e,
 void zptsv_(const int* n, const int* nrhs, double* d, qlapack_complex_double* e,
             qlapack_complex_double* b, const int* ldb, int* info);
 
+/* ---- eigenvalues ---- */
+
+void slasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
+            const float* c, const float* s, float* a, const int* lda);
+void dlasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
+            const double* c, const double* s, double* a, const int* lda);
+void clasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
+            const float* c, const float* s, qlapack_complex_float* a, const int* lda);
+void zlasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
+            const double* c, const double* s, qlapack_complex_double* a, const int* lda);
+
 #pragma GCC visibility pop
 #ifdef __cplusplus
 }

@@ -1,0 +1,208 @@
+// ?LASR: applies a sequence of plane rotations to a matrix, A := P A or A := A P^T.
+//
+//     for j = 1, ..., n - 1, or from n - 1 down to 1
+//       (x, y) := (c(j) x + s(j) y, c(j) y - s(j) x)
+//
+// x and y are two of the n lines of A: rows for P A, columns for A P^T. The pivot says which ones:
+// j and j + 1 ("V"), 1 and j + 1 ("T"), or j and n ("B"). Each way, one of the two lines takes part
+// in the next rotation as well, and so stays in registers while the others pass by.
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "frame/arguments.h"
+#include "frame/options.h"
+#include "qlapack.h"
+#include "threads/threads.h"
+#include "vectors/simd.h"
+
+namespace qlapack {
+namespace {
+
+/// The rotations in their order, and which lines they take, counted from 0.
+template <class R>
+struct Sequence {
+  char pivot;  ///< V, T or B
+  bool isForward;
+  int rotations;
+  const R* c;
+  const R* s;
+
+  int Step() const { return isForward ? 1 : -1; }
+  int First() const { return isForward ? 0 : rotations - 1; }
+  int End() const { return isForward ? rotations : -1; }
+  bool Turns(int j) const { return !(c[j] == 1 && s[j] == 0); }
+
+  /// Whether x takes part in the next rotation too, or else y.
+  bool HoldsX() const { return pivot == 'T' || (pivot == 'V' && isForward); }
+  /// Whether the next rotation holds the line that passes by in this one, not the same again.
+  bool HandsOn() const { return pivot == 'V'; }
+  int Held(int j) const { return pivot == 'V' ? j + !isForward : pivot == 'T' ? 0 : rotations; }
+  int Passing(int j) const { return j + HoldsX(); }
+};
+
+/// Some rotations that follow each other, and the lines that the first one takes.
+template <class R>
+struct Run {
+  const R* c;
+  const R* s;
+  int step;  ///< 1, or -1 for descending order
+  int count;
+  R* held;
+  R* passing;
+  std::ptrdiff_t lineStep;  ///< from this passing line to the next one
+};
+
+/// Where the numbers of a line lie: those of a column side by side, those of a row apart, with the
+/// two parts of a complex number together.
+struct SideBySide {
+  std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i; }
+};
+template <int Parts>
+struct Apart {
+  std::ptrdiff_t distance;
+  std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i / Parts * distance + i % Parts; }
+};
+
+/// As many numbers as fill the multiply-add units until the next rotation can begin.
+template <class R, class Place>
+inline constexpr int kWidestStrip = std::is_same_v<Place, SideBySide> ? 4 * kLanes<R> : 8;
+
+/// Rotates `Count` numbers of each line. All are rounded alike, whichever vectors they are in.
+template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
+void RotateStrip(Run<R> run, Place place) {
+  constexpr int kBytes = std::min<int>(Count * sizeof(R), kVectorBytes);
+  constexpr bool kHasVectors = std::is_same_v<Place, SideBySide> && kBytes >= 16;
+  using V = std::conditional_t<kHasVectors, Vector<R, kBytes>, R>;
+  constexpr int kEach = sizeof(V) / sizeof(R);
+
+  const auto load = [&](V& to, const R* line, int i) {
+    std::memcpy(&to, line + place(i * kEach), sizeof(V));
+  };
+  const auto store = [&](const V& from, R* line, int i) {
+    std::memcpy(line + place(i * kEach), &from, sizeof(V));
+  };
+  V h[Count / kEach];
+  Unroll<Count / kEach>([&](auto i) { load(h[i], run.held, i); });
+  for (; run.count > 0; --run.count) {
+    const V c = *run.c - V{};
+    const V s = *run.s - V{};
+    Unroll<Count / kEach>([&](auto i) {
+      V p;
+      load(p, run.passing, i);
+      const V x = HoldsX ? h[i] : p;
+      const V y = HoldsX ? p : h[i];
+      const V newX = Fma(s, y, c * x);
+      const V newY = Fma(c, y, -s * x);
+      h[i] = HoldsX != HandsOn ? newX : newY;
+      store(HoldsX != HandsOn ? newY : newX, HandsOn ? run.held : run.passing, i);
+    });
+    if (HandsOn) run.held = run.passing;
+    run.passing += run.lineStep;
+    run.c += run.step;
+    run.s += run.step;
+  }
+  Unroll<Count / kEach>([&](auto i) { store(h[i], run.held, i); });
+}
+
+/// Rotates the numbers `lanes` of each line, in strips that become narrower at the end.
+template <int Count, class R, class Place>
+void RotateLanes(const Sequence<R>& sequence, const Run<R>& run, Place place, Range lanes) {
+  const bool holdsX = sequence.HoldsX();
+  const auto rotate = sequence.HandsOn() ? holdsX ? RotateStrip<Count, true, true, R, Place>
+                                                  : RotateStrip<Count, false, true, R, Place>
+                      : holdsX ? RotateStrip<Count, true, false, R, Place>
+                                         : RotateStrip<Count, false, false, R, Place>;
+  for (; lanes.Count() >= Count; lanes.begin += Count) {
+    Run<R> strip = run;
+    strip.held += place(lanes.begin);
+    strip.passing += place(lanes.begin);
+    rotate(strip, place);
+  }
+  if constexpr (Count > 1) RotateLanes<Count / 2>(sequence, run, place, lanes);
+}
+
+/// Applies the whole sequence to the numbers `lanes` of the lines, which lie `distance` apart. A
+/// run is short enough for its lines to stay in the cache while all strips pass, and ends where a
+/// rotation turns nothing: that one may not even write what it reads.
+template <class R, class Place>
+void Rotate(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
+            Range lanes) {
+  constexpr int kLongestRun = 32;
+  const int step = sequence.Step();
+  const int end = sequence.End();
+  for (int j = sequence.First(); j != end;) {
+    int next = j;
+    while (next != end && sequence.Turns(next) && next - j != kLongestRun * step) next += step;
+    if (next == j) {
+      j += step;
+      continue;
+    }
+    const Run<R> run = {sequence.c + j,
+                        sequence.s + j,
+                        step,
+                        std::abs(next - j),
+                        lines + sequence.Held(j) * distance,
+                        lines + sequence.Passing(j) * distance,
+                        step * distance};
+    RotateLanes<kWidestStrip<R, Place>>(sequence, run, place, lanes);
+    j = next;
+  }
+}
+
+/// How many threads pay for an m x n matrix.
+int TunedThreads(std::int64_t m, std::int64_t n, int threads) {
+  return m * n < 100000 ? 1 : threads;
+}
+
+template <class T>
+void Lasr(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
+          const Real<T>* c, const Real<T>* s, T* a, const int* lda) {
+  const std::string name = RoutineName<T>("LASR");
+  if (CheckPointers(name, {side, pivot, direct, m, n, c, s, a, lda}) != 0) return;
+  const int badValue = !IsOneOf(side, "LR")     ? 1
+                       : !IsOneOf(pivot, "VTB") ? 2
+                       : !IsOneOf(direct, "FB") ? 3
+                       : *m < 0                 ? 4
+                       : *n < 0                 ? 5
+                       : *lda < std::max(1, *m) ? 9
+                                                : 0;
+  if (badValue != 0) return ReportValue(name, badValue);
+  if (*m == 0 || *n == 0) return;
+
+  const ThreadBudget budget = AskThreadBudget();
+  const int threads = TunedThreadRule(budget, TunedThreads(*m, *n, budget.threads));
+  const bool isLeft = IsOneOf(side, "L");
+  const Sequence<Real<T>> sequence = {IsOneOf(pivot, "V")   ? 'V'
+                                      : IsOneOf(pivot, "T") ? 'T'
+                                                            : 'B',
+                                      IsOneOf(direct, "F"), (isLeft ? *m : *n) - 1, c, s};
+  // A rotation treats the parts of a complex number alike.
+  constexpr int kParts = kIsComplex<T> ? 2 : 1;
+  auto* const parts = reinterpret_cast<Real<T>*>(a);
+  const std::ptrdiff_t column = std::ptrdiff_t{*lda} * kParts;
+  OnWorkers(threads, [&](int member, int members) {
+    if (isLeft) {
+      const Range lanes = ShareInUnits(std::int64_t{*n} * kParts, 8, members, member);
+      Rotate(sequence, parts, kParts, Apart<kParts>{column}, lanes);
+    } else {
+      const Range lanes =
+          ShareInUnits(std::int64_t{*m} * kParts, 128 / sizeof(*c), members, member);
+      Rotate(sequence, parts, column, SideBySide{}, lanes);
+    }
+  });
+}
+
+}  // namespace
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(letter, T)                                                              \
+  void letter##lasr_(const char* side, const char* pivot, const char* direct, const int* m,    \
+                     const int* n, const qlapack::Real<T>* c, const qlapack::Real<T>* s, T* a, \
+                     const int* lda) {                                                         \
+    qlapack::Lasr(side, pivot, direct, m, n, c, s, a, lda);                                    \
+  }
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
