@@ -5,7 +5,7 @@
 
 #include "frame/reference.h"
 #include "lapack/cholesky/packed.h"
-#include "lapack/cholesky/potrf_threaded.h"
+#include "lapack/cholesky/potrf.h"
 #include "lapack/cholesky/potrf_tuning.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
@@ -48,6 +48,8 @@ int ReferencePotrf(Triangle triangle, int n, T* a, int lda) {
 // The exported routines as a C program sees them.
 template <class T>
 constexpr auto kPotrf = PerPrecision<T>(spotrf_, dpotrf_, cpotrf_, zpotrf_);
+template <class T>
+constexpr auto kPotri = PerPrecision<T>(spotri_, dpotri_, cpotri_, zpotri_);
 template <class T>
 constexpr auto kPpsv = PerPrecision<T>(sppsv_, dppsv_, cppsv_, zppsv_);
 template <class T>
@@ -105,15 +107,11 @@ TYPED_TEST(Cholesky, PotrfWorksInsideParallelRegions) {
   InsideParallelRegions([&] { factorization.Expect(lapack::Potrf<TypeParam>); });
 }
 
-TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrderWithPanelsPackedOrNot) {
+TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrder) {
   for (const Triangle triangle : kTriangles) {
     const Factorization<TypeParam> factorization(triangle, 150);
-    for (const PotrfPlan& plan : {PotrfPlan{3, 16, true},
-                                  {2, 37, true},
-                                  {4, 37, false},
-                                  {3, 149, true},
-                                  {1, 50, true},
-                                  {20, 100, false}}) {
+    for (const PotrfPlan& plan :
+         {PotrfPlan{3, 16}, {2, 37}, {3, 149}, {1, 50}, {20, 100}, {2, 150}}) {
       factorization.Expect([&](Triangle, int n, TypeParam* a, int lda) {
         return PotrfThreaded(triangle, n, a, lda, plan);
       });
@@ -125,8 +123,51 @@ TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
   const Factorization<TypeParam> factorization(Triangle::Lower, 100);
   WithEachAllocationFailing([&] {
     factorization.Expect([](Triangle triangle, int n, TypeParam* a, int lda) {
-      return PotrfThreaded(triangle, n, a, lda, {2, 30, true});
+      return PotrfThreaded(triangle, n, a, lda, {2, 30});
     });
+  });
+}
+
+/// The packed form of one triangle.
+template <class T>
+std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
+  std::vector<T> packed;
+  for (int j = 0; j < a.columns; ++j) {
+    const bool isUpper = triangle == Triangle::Upper;
+    for (int i = isUpper ? 0 : j; i < (isUpper ? j + 1 : a.rows); ++i) packed.push_back(a(i, j));
+  }
+  return packed;
+}
+
+/// Runs call(x) some times on the same numbers: timing must not show in the result.
+template <class T, class Call>
+void ExpectTheSameBitsInEveryRun(const TestMatrix<T>& input, const Call& call) {
+  for (const int threads : {4, 7}) {
+    const probes::Threads scope(threads);
+    TestMatrix<T> first = input;
+    call(first);
+    for (int run = 0; run < 20; ++run) {
+      TestMatrix<T> again = input;
+      call(again);
+      ASSERT_TRUE(HasSameBits(again, first)) << threads << " threads, run " << run;
+    }
+  }
+}
+
+TYPED_TEST(Cholesky, GivesTheSameBitsInEveryRun) {
+  const int n = 300;
+  int info = 0;
+  const TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
+  ExpectTheSameBitsInEveryRun(a, [&](auto& x) {
+    EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, x.data.data(), n), 0);
+    kPotri<TypeParam>("L", &n, x.data.data(), &n, &info);
+    EXPECT_EQ(info, 0);
+  });
+  const std::vector<TypeParam> packed = Pack(Triangle::Upper, a);
+  ExpectTheSameBitsInEveryRun(RandomMatrix<TypeParam>(n, 2, n), [&](auto& x) {
+    std::vector<TypeParam> ap = packed;
+    kPpsv<TypeParam>("U", &n, &x.columns, ap.data(), x.data.data(), &n, &info);
+    EXPECT_EQ(info, 0);
   });
 }
 
@@ -171,18 +212,6 @@ TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {
   EXPECT_EQ(PotrfTune<T>(801, 8, kPotrfTileOrder), 64);
   EXPECT_EQ(PotrfTune<T>(1000, 96, kPotrfThreads), PerPrecision<T>(16, 24, 32, 48));
   EXPECT_EQ(PotrfTune<T>(60000, 96, kPotrfThreads), 96);
-  EXPECT_EQ(PotrfTune<T>(3000, 32, kPotrfPackedPanels), PerPrecision<T>(1, 1, 0, 1));
-}
-
-/// The packed form of one triangle.
-template <class T>
-std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
-  std::vector<T> packed;
-  for (int j = 0; j < a.columns; ++j) {
-    const bool isUpper = triangle == Triangle::Upper;
-    for (int i = isUpper ? 0 : j; i < (isUpper ? j + 1 : a.rows); ++i) packed.push_back(a(i, j));
-  }
-  return packed;
 }
 
 TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {

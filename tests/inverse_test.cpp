@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "frame/reference.h"
-#include "lapack/cholesky/potri_threaded.h"
+#include "lapack/cholesky/potri.h"
 #include "lapack/cholesky/potri_tuning.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"

@@ -26,14 +26,15 @@ template <class T>
 class Blocks {
  public:
   View<T> Make(int rows, int columns, bool isAdjoint) {
-    const View<T> whole = {matrix_.data.data() + used_ * matrix_.ld, matrix_.ld, 20, matrix_.ld};
-    used_ += 20;
+    const View<T> whole = {matrix_.data.data() + used_ * matrix_.ld, kLd, kLd, kLd};
+    used_ += kLd;
     const View<T> block = whole.Block(3, 2, isAdjoint ? columns : rows, isAdjoint ? rows : columns);
     return isAdjoint ? block.Adjoint() : block;
   }
 
  private:
-  TestMatrix<T> matrix_ = RandomMatrix<T>(25, 60, 25);
+  static constexpr int kLd = 90;
+  TestMatrix<T> matrix_ = RandomMatrix<T>(kLd, 3 * kLd, kLd);
   std::int64_t used_ = 0;
 };
 
@@ -78,6 +79,42 @@ TYPED_TEST(ViewTest, MultipliesBlocksAndAdjoints) {
     for (int i = 0; i < kRows; ++i) {
       for (int j = 0; j < kColumns; ++j) {
         ASSERT_LE(std::abs(Seen(c, i, j) - expected(i, j)), kTolerance<T>) << i << ' ' << j;
+      }
+    }
+  }
+}
+
+TYPED_TEST(ViewTest, ComputesOneTriangleOfAProduct) {
+  using T = TypeParam;
+  const T unused = std::numeric_limits<Real<T>>::quiet_NaN();
+  constexpr int n = 85;  // more than one square on the diagonal
+  for (int form = 0; form < 32; ++form) {
+    SCOPED_TRACE(form);
+    const Triangle triangle = form & 8 ? Triangle::Upper : Triangle::Lower;
+    Blocks<T> blocks;
+    const View<T> a = blocks.Make(n, kDepth, form & 1);
+    const View<T> b = blocks.Make(kDepth, n, form & 2);
+    const View<T> c = blocks.Make(n, n, form & 4);
+    std::vector<T> whole(n * n);
+    const View<T> expected = {whole.data(), n, n, n, c.isAdjoint};
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < n; ++i) {
+        const bool isUsed = triangle == Triangle::Upper ? i <= j : i >= j;
+        if (!isUsed) At(c, i, j) = unused;
+        At(expected, i, j) = At(c, i, j);
+      }
+    }
+    SubtractProduct(a, b, expected);
+
+    std::vector<T> left(n * kDepth), right(n * kDepth);
+    const bool isPacked = form & 16;
+    MultiplyToTriangle(triangle, T(-1), isPacked ? PackLeftFactor(a, c, left.data()) : a,
+                       isPacked ? PackRightFactor(b, c, right.data()) : b, T(1), c);
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < n; ++i) {
+        const bool isUsed = triangle == Triangle::Upper ? i <= j : i >= j;
+        const T& value = isUsed ? At(expected, i, j) : unused;
+        ASSERT_EQ(std::memcmp(&At(c, i, j), &value, sizeof(T)), 0) << i << ' ' << j;
       }
     }
   }

@@ -90,6 +90,8 @@ ThreadGrid ThreadGridSplit(int threads, std::int64_t m, std::int64_t n) {
   return {rows, threads / rows};
 }
 
+}  // namespace
+
 template <class T>
 void GemmTeamDriver(const GemmProduct<T>& product) {
   const std::int64_t m = product.a.lines;
@@ -106,8 +108,6 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
     }
   });
 }
-
-}  // namespace
 
 template <class T>
 std::int64_t GemmRegisterBlockM() {
@@ -164,6 +164,7 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                                  \
+  template void GemmTeamDriver(const GemmProduct<T>&);                                             \
   template std::int64_t GemmRegisterBlockM<T>();                                                   \
   template std::int64_t GemmRegisterBlockN<T>();                                                   \
   template std::int64_t gemm_get_buffsize<T>(int, int, int, int);                                  \

@@ -133,4 +133,8 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   });
 }
 
+/// Computes all of C. Outside of parallel regions, threads share a product that isn't small.
+template <class T>
+void GemmTeamDriver(const GemmProduct<T>& product);
+
 }  // namespace qlapack

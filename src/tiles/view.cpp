@@ -1,13 +1,86 @@
 #include "tiles/view.h"
 
+#include <algorithm>
+
+#include "gemm/worker.h"
 #include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {
 
+/// A factor as the matrix product takes it: on the left kPackedA, on the right kPackedB.
+template <OrvGemmPackParam Which, class T>
+GemmOperand<T, Which> FactorOf(const View<const T>& x) {
+  constexpr bool isLeft = Which == kPackedA;
+  return {.form = x.packed != kPackedNone ? OperandForm::Packed
+                  : x.isAdjoint == isLeft ? OperandForm::StepsAdjacent
+                                          : OperandForm::LinesAdjacent,
+          .lines = isLeft ? x.rows : x.columns,
+          .depth = isLeft ? x.columns : x.rows,
+          .data = x.data,
+          .ld = x.ld};
+}
+
+/// A product that goes into an adjoint is seen as C^H = B^H A^H.
 template <class T>
-int CodeOf(const View<const T>& a) {
-  return a.isAdjoint ? kConjTrans : kNoTrans;
+GemmProduct<T> ProductOf(T alpha, const View<const T>& a, const View<const T>& b, T beta,
+                         const View<T>& c) {
+  if (c.isAdjoint) {
+    return ProductOf(Conj(alpha), b.Adjoint(), a.Adjoint(), Conj(beta), c.Adjoint());
+  }
+  return {.a = FactorOf<kPackedA>(a),
+          .b = FactorOf<kPackedB>(b),
+          .c = c.data,
+          .ldc = c.ld,
+          .alpha = alpha,
+          .beta = beta,
+          .conjugation = a.isAdjoint + 2 * b.isAdjoint};
+}
+
+/// The order up to which a triangle is computed as a whole square, of which half is thrown away.
+/// It is whole panels, as packed factors have to be cut.
+template <class T>
+constexpr std::int64_t kSquare = PerPrecision<T>(48, 32, 32, 32);
+
+/// Copies one triangle of a square.
+template <class T>
+void CopyTriangle(Triangle triangle, int n, const T* from, std::int64_t ldFrom, T* to,
+                  std::int64_t ldTo) {
+  for (int j = 0; j < n; ++j) {
+    const int begin = triangle == Triangle::Upper ? 0 : j;
+    const int end = triangle == Triangle::Upper ? j + 1 : n;
+    std::copy(from + begin + j * ldFrom, from + end + j * ldFrom, to + begin + j * ldTo);
+  }
+}
+
+/// The triangle on the rows and columns in `lines`: two smaller ones, and the block between them.
+template <class T>
+void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lines) {
+  const int n = lines.Count();
+  if (n <= kSquare<T>) {
+    T square[kSquare<T> * kSquare<T>] = {};
+    T* const c = product.c + lines.begin * (product.ldc + 1);
+    CopyTriangle(triangle, n, c, product.ldc, square, kSquare<T>);
+    GemmProduct<T> whole = product;
+    whole.c = square - lines.begin * (kSquare<T> + 1);
+    whole.ldc = kSquare<T>;
+    GemmTeamWorker(whole, lines, lines);
+    return CopyTriangle(triangle, n, square, kSquare<T>, c, product.ldc);
+  }
+  const std::int64_t middle = lines.begin + (n / 2 + kSquare<T> - 1) / kSquare<T> * kSquare<T>;
+  const Range head = {lines.begin, middle};
+  const Range tail = {middle, lines.end};
+  const bool isUpper = triangle == Triangle::Upper;
+  ComputeTriangle(triangle, product, head);
+  GemmTeamWorker(product, isUpper ? head : tail, isUpper ? tail : head);
+  ComputeTriangle(triangle, product, tail);
+}
+
+template <class T>
+View<const T> Pack(OrvGemmPackParam which, const View<const T>& a, T* room) {
+  GemmPackWrapper(which, a.isAdjoint ? kConjTrans : kNoTrans, a.rows, a.columns, a.data, a.ld,
+                  room);
+  return {room, a.rows, a.columns, a.ld, a.isAdjoint, which};
 }
 
 }  // namespace
@@ -15,20 +88,26 @@ int CodeOf(const View<const T>& a) {
 template <class T>
 void Multiply(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
               std::type_identity_t<T> beta, const View<T>& c) {
-  if (c.isAdjoint) {
-    return Multiply(Conj(alpha), b.Adjoint(), a.Adjoint(), Conj(beta), c.Adjoint());
-  }
-  GemmComputeWrapper(a.packed != kPackedNone ? a.packed : b.packed, CodeOf(a), CodeOf(b), c.rows,
-                     c.columns, a.columns, a.data, a.ld, b.data, b.ld, c.data, c.ld, alpha, beta);
+  GemmTeamDriver(ProductOf(alpha, a, b, beta, c));
 }
 
 template <class T>
+void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const Operand<T>& a,
+                        const Operand<T>& b, std::type_identity_t<T> beta, const View<T>& c) {
+  ComputeTriangle(c.isAdjoint ? Opposite(triangle) : triangle, ProductOf(alpha, a, b, beta, c),
+                  {0, c.rows});
+}
+
+// In C^H = B^H A^H the left factor is the right one.
+
+template <class T>
 View<const T> PackLeftFactor(const Operand<T>& a, const View<T>& c, T* room) {
-  // C^H = B^H A^H: there the left factor is the right one.
-  const View<const T> factor = c.isAdjoint ? a.Adjoint() : a;
-  const OrvGemmPackParam which = c.isAdjoint ? kPackedB : kPackedA;
-  GemmPackWrapper(which, CodeOf(factor), factor.rows, factor.columns, factor.data, factor.ld, room);
-  return {room, a.rows, a.columns, a.ld, a.isAdjoint, which};
+  return c.isAdjoint ? Pack(kPackedB, a.Adjoint(), room).Adjoint() : Pack(kPackedA, a, room);
+}
+
+template <class T>
+View<const T> PackRightFactor(const Operand<T>& b, const View<T>& c, T* room) {
+  return c.isAdjoint ? Pack(kPackedA, b.Adjoint(), room).Adjoint() : Pack(kPackedB, b, room);
 }
 
 template <class T>
@@ -43,9 +122,12 @@ void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b, Diagonal di
   }
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                           \
-  template void Multiply(T, const View<const T>&, const View<const T>&, T, const View<T>&); \
-  template View<const T> PackLeftFactor(const View<const T>&, const View<T>&, T*);          \
+#define QLAPACK_DEFINE(letter, T)                                                              \
+  template void Multiply(T, const View<const T>&, const View<const T>&, T, const View<T>&);    \
+  template void MultiplyToTriangle(Triangle, T, const View<const T>&, const View<const T>&, T, \
+                                   const View<T>&);                                            \
+  template View<const T> PackLeftFactor(const View<const T>&, const View<T>&, T*);             \
+  template View<const T> PackRightFactor(const View<const T>&, const View<T>&, T*);            \
   template void Solve(Triangle, const View<const T>&, const View<T>&, Diagonal);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -43,7 +43,7 @@ struct View {
 template <class T>
 using Operand = std::type_identity_t<View<const T>>;
 
-/// C := alpha A B + beta C. One of the factors may be packed.
+/// C := alpha A B + beta C. The factors may be packed.
 ///
 /// Within the library's parallel regions this is done by the calling thread.
 template <class T>
@@ -56,10 +56,20 @@ void SubtractProduct(const Operand<T>& a, const Operand<T>& b, const View<T>& c)
   Multiply(T(-1), a, b, T(1), c);
 }
 
+/// The same for one triangle of a square C, as it is seen. The other one is neither read nor
+/// written. For tiles, on the calling thread.
+template <class T>
+void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const Operand<T>& a,
+                        const Operand<T>& b, std::type_identity_t<T> beta, const View<T>& c);
+
 /// The block A, packed in `room` as the left factor of products that go into blocks of C: packed
 /// once, it serves them all. `room` takes as many elements as A has.
 template <class T>
 View<const T> PackLeftFactor(const Operand<T>& a, const View<T>& c, T* room);
+
+/// The same for a right factor.
+template <class T>
+View<const T> PackRightFactor(const Operand<T>& b, const View<T>& c, T* room);
 
 /// B := A^-1 B, where A is that triangle of the block as it is seen. For tiles, on the calling
 /// thread. B := B A^-1 is the same with the adjoints of both and the other triangle.

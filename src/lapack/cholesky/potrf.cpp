@@ -1,17 +1,48 @@
-// ?POTRF: the Cholesky factor of a positive definite matrix.
+// ?POTRF: the Cholesky factor of a positive definite matrix, A = U^H U, by tiles:
+//
+//     for k = 0, 1, ...
+//       U(k,k) = the factor of A(k,k)
+//       U(k,j) = U(k,k)^-H A(k,j)           for j > k
+//       A(i,j) = A(i,j) - U(k,i)^H U(k,j)   for j >= i > k
+//
+// PotrfTaskDag hands these steps out to threads. A = L L^H is the same with U seen where L^H is.
+
+#include "lapack/cholesky/potrf.h"
 
 #include <algorithm>
 #include <optional>
 
 #include "frame/arguments.h"
 #include "frame/reference.h"
-#include "lapack/cholesky/potrf_threaded.h"
+#include "lapack/cholesky/potrf_graph.h"
+#include "lapack/cholesky/potrf_tile.h"
 #include "lapack/cholesky/potrf_tuning.h"
+#include "lapack/cholesky/upper_tiles.h"
 #include "qlapack.h"
-#include "threads/threads.h"
 
 namespace qlapack {
 namespace {
+
+/// Returns INFO if a diagonal tile has no factor, counted from the tile's first row, else 0.
+template <class T>
+int Run(const PotrfTask& task, const UpperTiles<T>& a) {
+  const auto [i, j, k, steps] = task;
+  const View<T> tile = a.At(i, j);
+  if (k == i) {
+    if (i == j) return FactorTile(tile);
+    Solve(Triangle::Lower, a.At(i, i).Adjoint(), tile);
+  } else {
+    // The panels of consecutive steps lie one below the other, so a product takes them as one.
+    const View<T> left = a.At(k, steps, i).Adjoint();
+    const View<T> right = a.At(k, steps, j);
+    if (i == j) {
+      MultiplyToTriangle(Triangle::Upper, T(-1), left, right, T(1), tile);
+    } else {
+      SubtractProduct(left, right, tile);
+    }
+  }
+  return 0;
+}
 
 /// How to factor a matrix of order n by tiles; none where the reference routine serves better.
 template <class T>
@@ -23,7 +54,7 @@ std::optional<PotrfPlan> PlanPotrf(int n) {
 
   const bool pays = threads > 1 && n >= PotrfTune<T>(n, threads, kPotrfMinimalOrder);
   if (!pays && budget.policy != ThreadPolicyAll) return std::nullopt;
-  return PotrfPlan{threads, tileOrder, PotrfTune<T>(n, threads, kPotrfPackedPanels) != 0};
+  return PotrfPlan{threads, tileOrder};
 }
 
 template <class T>
@@ -41,9 +72,29 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
 }
 
 }  // namespace
+
+template <class T>
+int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
+  int info = 0;
+  const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
+  PotrfTaskDag graph(tiles.Blocks());
+  if (!graph.IsAllocated()) {
+    fortran::potrf_netlib<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
+    return info;
+  }
+  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
+    const int failed = Run(task, tiles);
+    if (failed == 0) return;
+    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
+    graph.Stop();
+  });
+  return info;
+}
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                        \
+  template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&);         \
   void letter##potrf_(const char* uplo, const int* n, T* a, const int* lda, int* info) { \
     qlapack::Potrf(uplo, n, a, lda, info);                                               \
   }

@@ -1,11 +1,20 @@
 #include "lapack/cholesky/potrf_graph.h"
 
-namespace qlapack {
+#include <algorithm>
 
-PotrfTaskDag::PotrfTaskDag(int blocks, int window)
-    : blocks_(blocks),
-      words_(AllocateZeroed<int>(std::int64_t{blocks} * (blocks + 1))),
-      openSteps_{window} {}
+namespace qlapack {
+namespace {
+
+/// The steps that a tile of row i gets from step k on in one task.
+int StepsOfTask(int i, int k) {
+  constexpr int kGroup = 3;
+  return k == i ? 1 : std::min(kGroup - k % kGroup, i - k);
+}
+
+}  // namespace
+
+PotrfTaskDag::PotrfTaskDag(int blocks)
+    : blocks_(blocks), words_(AllocateZeroed<int>(std::int64_t{blocks} * blocks)) {}
 
 std::optional<PotrfTask> PotrfTaskDag::Next() {
   return WaitForTask<PotrfTask>([this] { return Look(); });
@@ -25,40 +34,26 @@ std::optional<PotrfTask> PotrfTaskDag::ClaimInRow(int i) {
   for (int j = i; j < blocks_; ++j) {
     const int k = step::Value(State(i, j));
     isTaken = isTaken && step::Reached(k) > i;
-    if (k < 0 || k > i || !IsReady(i, j, k)) continue;
-    if (step::Claim(State(i, j), k)) return PotrfTask{i, j, k, ReadySteps(i, j, k)};
+    if (k < 0 || k > i) continue;
+    const PotrfTask task = {i, j, k, StepsOfTask(i, k)};
+    if (IsReady(task) && step::Claim(State(i, j), k)) return task;
   }
   if (isTaken) firstOpenRow_.Exchange(i, i + 1);
   return std::nullopt;
 }
 
-/// Whether the tiles that step k on tile (i, j) reads are there.
-bool PotrfTaskDag::IsReady(int i, int j, int k) const {
-  if (k >= openSteps_.Load()) return false;
+/// Whether the tiles that the task reads are there. A column gets its panels from the top, so the
+/// one of the last step tells.
+bool PotrfTaskDag::IsReady(const PotrfTask& task) const {
+  const auto [i, j, k, steps] = task;
   if (k == i) return i == j || HasFinished(i, i, k);
-  return HasFinished(k, i, k) && (i == j || HasFinished(k, j, k));
-}
-
-/// How many steps the tile can take from step k on, which is ready.
-int PotrfTaskDag::ReadySteps(int i, int j, int k) const {
-  int next = k + 1;
-  while (next < i && IsReady(i, j, next)) ++next;
-  return next - k;
+  const int last = k + steps - 1;
+  return HasFinished(last, i, last) && (i == j || HasFinished(last, j, last));
 }
 
 void PotrfTaskDag::Done(const PotrfTask& task) {
   if (stopped_.Load()) return;
-  const int next = task.k + task.steps;
-  step::Finish(State(task.i, task.j), next - 1);
-  if (task.k == task.i || task.i == task.j) return;
-  for (int k = task.k; k < next; ++k) CountUpdate(k);
-}
-
-/// Opens one more step with the last off-diagonal update of step k. The last updates of two steps
-/// end in order, since each tile gets its steps in order.
-void PotrfTaskDag::CountUpdate(int k) {
-  const std::int64_t tiles = blocks_ - 1 - k;
-  if (AtomicInc(&UpdatesDone(k)) == tiles * (tiles - 1) / 2) openSteps_.Increment();
+  step::Finish(State(task.i, task.j), task.k + task.steps - 1);
 }
 
 }  // namespace qlapack

@@ -5,31 +5,30 @@
 
 namespace qlapack {
 
-/// Step k on the tile in block row i and block column j, i <= j, of the upper triangle. (A lower
-/// factorization works on the mirrored tile: block row j, block column i.)
+/// Step k on the tile in block row i and block column j, i <= j, of the upper triangle.
 ///
 ///     i = j = k   factor the diagonal tile
 ///     i = k < j   solve the tile with that factor; it is now a panel of step k
-///     k < i       subtract the product of the panels (k, i) and (k, j), and the same for as many
-///                 of the next steps as have their panels: k, ..., k + steps - 1
+///     k < i       subtract the product of the panels (k, i) and (k, j), and the same for the next
+///                 steps: k, ..., k + steps - 1
 struct PotrfTask {
   int i;
   int j;
   int k;
   int steps = 1;
+
+  auto operator<=>(const PotrfTask&) const = default;
 };
 
 /// Hands out the tasks of one factorization to any number of threads, the first block rows first:
-/// the others wait for them. Tiles that nobody waits for yet collect steps meanwhile, and get them
-/// in one product.
+/// the others wait for them.
 ///
-/// At most `window` steps are under way: a task of step k + window is handed out only after every
-/// update of an off-diagonal tile by step k is done. So whoever keeps copies of panels for these
-/// updates needs room for `window` steps. They are at least 2: the last steps have no such update.
+/// A tile gets its steps by threes, in one product: that is faster than three are. How many there
+/// are in a task follows from i and k alone, so timing has no say in how sums are rounded.
 class PotrfTaskDag {
  public:
   /// For blocks x blocks tiles. Check IsAllocated() before use.
-  PotrfTaskDag(int blocks, int window);
+  explicit PotrfTaskDag(int blocks);
   bool IsAllocated() const { return words_ != nullptr; }
 
   /// A task for the calling thread; waits for one to become ready. None when all are handed out, or
@@ -44,19 +43,15 @@ class PotrfTaskDag {
  private:
   Found<PotrfTask> Look();
   std::optional<PotrfTask> ClaimInRow(int i);
-  bool IsReady(int i, int j, int k) const;
-  int ReadySteps(int i, int j, int k) const;
+  bool IsReady(const PotrfTask& task) const;
   bool HasFinished(int i, int j, int k) const { return step::Value(State(i, j)) > k; }
-  void CountUpdate(int k);
 
   int& State(int i, int j) const { return words_[std::int64_t{i} * blocks_ + j]; }
-  int& UpdatesDone(int k) const { return words_[std::int64_t{blocks_} * blocks_ + k]; }
 
   const int blocks_;
-  const StepWords words_;  // the states of the tiles, then a counter for each step
+  const StepWords words_;  // the states of the tiles
 
   SharedCounter firstOpenRow_;  // each tile of the rows before it has its last task done or running
-  SharedCounter openSteps_;     // tasks of later steps have to wait
   SharedCounter stopped_;
 };
 

@@ -1,16 +1,12 @@
 #pragma once
 
-#include "frame/options.h"
+#include "tiles/view.h"
 
 namespace qlapack {
 
-/// The triangle of C -= A A^H, or of C -= A^H A with the adjoint as `op`: A then is k x n. For
-/// tiles, on the calling thread.
+/// Puts the Cholesky factor U of a tile U^H U in the place of its upper triangle, on the calling
+/// thread. Returns INFO as ?POTRF does.
 template <class T>
-void UpdateTriangle(Triangle triangle, Op op, int n, int k, const T* a, int lda, T* c, int ldc);
-
-/// The Cholesky factor of a tile, on the calling thread. Returns INFO as ?POTRF does.
-template <class T>
-int PotrfTile(Triangle triangle, int n, T* a, int lda);
+int FactorTile(const View<T>& a);
 
 }  // namespace qlapack

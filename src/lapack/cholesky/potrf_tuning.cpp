@@ -114,15 +114,6 @@ int TileOrder(int size, std::size_t threadIndex) {
   return (lower + step + kUnit / 2) / kUnit * kUnit;
 }
 
-/// Packing a panel once for all its products pays above this order.
-template <class T>
-int LargestUnpacked(int threads) {
-  constexpr int kNever = INT32_MAX, kAlways = -1;
-  if (threads <= 24) return PerPrecision<T>(2999, 2999, kAlways, kAlways);
-  if (threads <= 48) return PerPrecision<T>(2999, 2999, 3000, kAlways);
-  return PerPrecision<T>(6999, 4999, threads <= 96 ? 4000 : kNever, kAlways);
-}
-
 }  // namespace
 
 template <class T>
@@ -134,8 +125,6 @@ int PotrfTune(int n, int threads, int kind) {
       return std::min({threads, kThreads[threadIndex], SettingAt(kMostThreads<T>, size)});
     case kPotrfTileOrder:
       return TileOrder<T>(size, threadIndex);
-    case kPotrfPackedPanels:
-      return n > LargestUnpacked<T>(threads);
     case kPotrfMinimalOrder:
       return 60;
     default:

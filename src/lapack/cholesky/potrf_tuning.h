@@ -6,7 +6,6 @@ namespace qlapack {
 enum PotrfTuneKind {
   kPotrfThreads = 1,       ///< the thread count that suits the order, at most `threads`
   kPotrfTileOrder = 5,     ///< the order of a tile
-  kPotrfPackedPanels = 8,  ///< 1 when packing each panel once pays, else 0
   kPotrfMinimalOrder = 10  ///< from which order on several threads pay
 };
 
