@@ -14,6 +14,9 @@ extern "C" void xerbla_(const char* name, const int* position, Length nameLength
 template <class T> using GetrfCall = void(const int*, const int*, T*, const int*, int*, int*);
 template <class T> using PotrfCall = void(const char*, const int*, T*, const int*, int*, Length);
 template <class T> using TrtriCall = void(const char*, const char*, const int*, T*, const int*, int*, Length, Length);
+template <class T> using LartgCall = void(const Real<T>*, const Real<T>*, Real<T>*, Real<T>*, Real<T>*);
+template <class T> using Laev2Call = void(const Real<T>*, const Real<T>*, const Real<T>*, Real<T>*, Real<T>*, Real<T>*, Real<T>*);
+template <class T> using SteqrCall = void(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*, Length);
 template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
 // clang-format on
 
@@ -23,6 +26,9 @@ QLAPACK_FORTRAN_ALIKE(potrf, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(trti2, TrtriCall)
 QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
+QLAPACK_FORTRAN_ALIKE(steqr, SteqrCall)
+QLAPACK_FORTRAN(lartg, LartgCall, slartg, dlartg, slartg, dlartg)
+QLAPACK_FORTRAN(laev2, Laev2Call, slaev2, dlaev2, slaev2, dlaev2)
 
 }  // namespace fortran
 

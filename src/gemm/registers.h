@@ -7,7 +7,7 @@
 namespace qlapack {
 
 /// The numbers of one step of B, each of which multiplies whole vectors. Processors differ in where
-/// such a factor comes from at no cost: a lane of a register, or memory.
+/// such a factor comes from at no cost: a lane of a register, or memory. Whole vectors are read.
 template <class E, int Count>
 class Factors {
  public:
@@ -28,6 +28,11 @@ class Factors {
     }
 #endif
     return Fma(x, Broadcast<E>(factors[lane]), sum);
+  }
+  /// Factor I in all lanes.
+  template <int I>
+  Wide<E> Get() const {
+    return Broadcast<E>(vectors_[I / kLanes<E>][I % kLanes<E>]);
   }
 
 #if defined(__ARM_FEATURE_COMPLEX)
@@ -55,7 +60,7 @@ class Factors {
 #endif
 
  private:
-  static constexpr int kVectors = Count / kLanes<E>;
+  static constexpr int kVectors = (Count + kLanes<E> - 1) / kLanes<E>;
   Wide<E> vectors_[kVectors];
 #else
   explicit Factors(const E* numbers) : numbers_(numbers) {}
@@ -63,7 +68,12 @@ class Factors {
   /// sum + x f, f being factor I.
   template <int I>
   Wide<E> AddProduct(Wide<E> sum, Wide<E> x) const {
-    return Fma(x, Broadcast(numbers_[I]), sum);
+    return Fma(x, Get<I>(), sum);
+  }
+  /// Factor I in all lanes.
+  template <int I>
+  Wide<E> Get() const {
+    return Broadcast(numbers_[I]);
   }
 
  private:
