@@ -138,7 +138,7 @@ void Potri(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   });
   if (!isValid || *n == 0) return;
 
-  const auto plan = PlanTiles(*n, PotriTune<T>);
+  const auto plan = PlanPotri<T>(*n);
   if (plan) *info = FirstZeroOnDiagonal(*n, a, *lda);
   if (*info != 0) return;
   if (!plan || !PotriThreaded(TriangleOf(uplo), *n, a, *lda, *plan)) {

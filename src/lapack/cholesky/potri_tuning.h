@@ -8,4 +8,8 @@ namespace qlapack {
 template <class T>
 int PotriTune(int n, int threads, int kind);
 
+/// The settings for a call; none where the reference routine serves better.
+template <class T>
+std::optional<TileTuning> PlanPotri(int n);
+
 }  // namespace qlapack
