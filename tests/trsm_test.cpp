@@ -6,6 +6,7 @@
 
 #include "frame/blas.h"
 #include "support/matrices.h"
+#include "support/probes.h"
 
 namespace qlapack {
 namespace {
@@ -50,7 +51,8 @@ TestMatrix<T> Factor(const Form& form, int n) {
   return a;
 }
 
-constexpr std::pair<int, int> kShapes[] = {{1, 1}, {5, 19}, {16, 16}, {35, 8}, {50, 67}, {0, 3}};
+constexpr std::pair<int, int> kShapes[] = {{1, 1},   {5, 19}, {16, 16}, {35, 8},
+                                           {50, 67}, {0, 3},  {137, 3}, {20, 137}};
 
 TYPED_TEST(TileTrsmTest, SolvesWhatItsProductGave) {
   using T = TypeParam;
@@ -69,6 +71,51 @@ TYPED_TEST(TileTrsmTest, SolvesWhatItsProductGave) {
         ASSERT_LE(std::abs(b.data[i] - x.data[i]), 50 * std::numeric_limits<Real<T>>::epsilon());
       }
     }
+  }
+}
+
+TYPED_TEST(TileTrsmTest, DividesByPivotsWithoutAReciprocal) {
+  using T = TypeParam;
+  const T tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
+  for (const Form& form : AllForms()) {
+    if (form.diagonal == Diagonal::Unit) continue;
+    TestMatrix<T> a(3, 3, 3);
+    TestMatrix<T> b(3, 3, 3, T(4) * tiny);
+    for (int i = 0; i < 3; ++i) a(i, i) = tiny;
+    TileTrsm(form.side, form.triangle, form.op, form.diagonal, 3, 3, a.data.data(), a.ld,
+             b.data.data(), b.ld);
+    EXPECT_EQ(b.data, std::vector<T>(9, T(4)));
+  }
+}
+
+TYPED_TEST(TileTrsmTest, LeavesBAloneWhereTheDiagonalIsOne) {
+  using T = TypeParam;
+  T infinite = std::numeric_limits<Real<T>>::infinity();
+  if constexpr (kIsComplex<T>) infinite.imag(1);
+  for (const Form& form : AllForms()) {
+    if (form.diagonal == Diagonal::NonUnit) continue;
+    const T a = 5;
+    T b = infinite;
+    TileTrsm(form.side, form.triangle, form.op, form.diagonal, 1, 1, &a, 1, &b, 1);
+    EXPECT_EQ(b, infinite);
+  }
+}
+
+TYPED_TEST(TileTrsmTest, SharesManyColumns) {
+  using T = TypeParam;
+  const int n = 90;
+  const Form form = {Side::Left, Triangle::Upper, Op::None, Diagonal::NonUnit};
+  const TestMatrix<T> a = Factor<T>(form, n);
+  const probes::Threads scope(4);
+  for (const int nrhs : {0, 1, 9, 100}) {
+    const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n);
+    TestMatrix<T> alone = b;
+    TestMatrix<T> shared = b;
+    TileTrsm(form.side, form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), n,
+             alone.data.data(), n);
+    SolveTriangular(form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), n,
+                    shared.data.data(), n);
+    EXPECT_LE(Difference(alone.data, shared.data), 50) << nrhs << " columns";
   }
 }
 

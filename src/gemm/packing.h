@@ -2,55 +2,11 @@
 #pragma once
 
 #include <cstring>
-#include <utility>
 
 #include "gemm/operand.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
-
-/// Square tiles of elements, transposed in vectors of 16 bytes.
-template <class T>
-class VectorTile {
- public:
-  static constexpr int kSize = 16 / sizeof(T);
-
-  /// dest(i, j) := source(j, i), both column-major.
-  static void Transpose(const T* source, std::int64_t ld, T* dest, std::int64_t ldDest) {
-    VectorTile tile;
-    for (int j = 0; j < kSize; ++j) {
-      std::memcpy(&tile.columns_[j], source + j * ld, sizeof(Vector));
-    }
-    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles.
-    if constexpr (kSize > 1) {
-      for (int size = kSize; size > 1; size /= 2) {
-        tile.Shuffle(std::make_integer_sequence<int, kSize>());
-      }
-    }
-    for (int j = 0; j < kSize; ++j) {
-      std::memcpy(static_cast<void*>(dest + j * ldDest), &tile.columns_[j], sizeof(Vector));
-    }
-  }
-
- private:
-  using Lane =
-      std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, int, long>>;
-  using Vector [[gnu::vector_size(16)]] = Lane;
-
-  /// Interleaves the first half of the columns with the second half.
-  template <int... Is>
-  void Shuffle(std::integer_sequence<int, Is...>) {
-    constexpr int kHalf = kSize / 2;
-    const VectorTile old = *this;
-    for (int j = 0; j < kHalf; ++j) {
-      const Vector a = old.columns_[j];
-      const Vector b = old.columns_[j + kHalf];
-      columns_[2 * j] = __builtin_shufflevector(a, b, (Is / 2 + Is % 2 * kSize)...);
-      columns_[2 * j + 1] = __builtin_shufflevector(a, b, (kHalf + Is / 2 + Is % 2 * kSize)...);
-    }
-  }
-
-  Vector columns_[kSize];
-};
 
 /// Packs a panel of `Width` lines whose elements of one step lie together.
 template <int Width, class T>

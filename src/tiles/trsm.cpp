@@ -2,9 +2,14 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
+#include <utility>
 
 #include "frame/blas.h"
-#include "vectors/lanes.h"
+#include "gemm/gemm.h"
+#include "threads/threads.h"
+#include "vectors/row_group.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -14,143 +19,241 @@ namespace {
 //
 //     x(j) = (x(j) - G(j,0) x(0) - ... - G(j,j-1) x(j-1)) / G(j,j)
 //
-// G is A, or its transpose, or either from the last element backwards.
+// or the same from the last unknown backwards. G is A, its transpose, or the conjugate of either.
 
-/// As many lines as fit a vector register are solved at once.
+// ---- some unknowns of some lines, in registers -------------------------------------------------
+
+/// So many lines are solved at once: whole vectors, and some on every processor.
 template <class T>
-using Lines = Lanes<T, kVectorBytes / sizeof(Real<T>)>;
-
-/// The order up to which the unknowns of some lines stay in registers.
+constexpr int kLines = std::max(RowGroup<T, 1>::kCount, 4);
 template <class T>
-constexpr int kLeaf = kIsComplex<T> ? 8 : 16;
+constexpr int kVectors = kLines<T> / RowGroup<T, 1>::kCount;
 
-/// G, with the reciprocals of its diagonal.
+/// The unknowns of a leaf, which 16 registers hold for all these lines.
 template <class T>
-using Factors = T[kLeaf<T>][kLeaf<T>];
+constexpr int kLeaf = 16 / kVectors<T>;
 
-/// The distances between elements of B.
-struct Strides {
-  std::int64_t line;
-  std::int64_t unknown;
-};
-
-/// Solves a group: kLeaf unknowns for each of Lines::kCount lines. The compiler has to know when
-/// the lines are adjacent in memory.
-template <bool AreAdjacent, class T>
-void SolveGroup(const Factors<T>& g, T* x, Strides strides) {
-  if (AreAdjacent) strides.line = 1;
-  Lines<T> unknowns[kLeaf<T>] = {};
+/// Solves for the unknowns from `first` on, with those in `known`. Unknown j of all lines stands at
+/// x + j kLines, and G in panels: -G(first + i, j) at g + j kLeaf + i, but 1 / G(j,j).
+template <bool IsForward, bool IsUnit, class T>
+void SolveLeaf(int first, Range known, const T* g, T* x) {
+  using Unknown = RowGroup<T, kVectors<T>>;
+  Unknown leaf[kLeaf<T>];
 #pragma GCC unroll 16
-  for (int j = 0; j < kLeaf<T>; ++j) {
-    unknowns[j].Load(x + j * strides.unknown, strides.line, 0, Lines<T>::kCount);
+  for (int i = 0; i < kLeaf<T>; ++i) leaf[i] = Unknown(x + (first + i) * kLines<T>);
+
+  for (std::int64_t j = known.begin; j < known.end; ++j) {
+    const Unknown other(x + j * kLines<T>);
+#pragma GCC unroll 16
+    for (int i = 0; i < kLeaf<T>; ++i) leaf[i].AddProduct(g[j * kLeaf<T> + i], other);
   }
 #pragma GCC unroll 16
-  for (int j = 0; j < kLeaf<T>; ++j) {
-    unknowns[j].Multiply(g[j][j]);
+  for (int step = 0; step < kLeaf<T>; ++step) {
+    const int j = IsForward ? step : kLeaf<T> - 1 - step;
+    const T* const column = g + (first + j) * kLeaf<T>;
+    if (!IsUnit) leaf[j].Multiply(column[j]);
 #pragma GCC unroll 16
-    for (int i = j + 1; i < kLeaf<T>; ++i) unknowns[i].Subtract(g[i][j], unknowns[j]);
+    for (int i = IsForward ? j + 1 : 0; i < (IsForward ? kLeaf<T> : j); ++i) {
+      leaf[i].AddProduct(column[i], leaf[j]);
+    }
   }
 #pragma GCC unroll 16
-  for (int j = 0; j < kLeaf<T>; ++j) {
-    unknowns[j].Store(x + j * strides.unknown, strides.line, 0, Lines<T>::kCount);
-  }
+  for (int i = 0; i < kLeaf<T>; ++i) leaf[i].To(x + (first + i) * kLines<T>);
 }
 
-/// Solves a smaller group, by way of a full one.
-template <class T>
-void SolvePart(const Factors<T>& g, T* x, Strides strides, int order, int lines) {
-  T group[kLeaf<T>][Lines<T>::kCount] = {};
-  for (int j = 0; j < order; ++j) {
-    for (int i = 0; i < lines; ++i) group[j][i] = x[i * strides.line + j * strides.unknown];
+// ---- a block of unknowns: G and the lines are copied to where the leaves find them --------------
+
+/// Up to this order that is fastest. Beyond, most of the work can be left to matrix products.
+constexpr int kBlock = 64;
+
+/// Room on the stack, left as it is: an array of complex numbers would be cleared.
+template <class T, int Count>
+class Room {
+ public:
+  operator T*() { return reinterpret_cast<T*>(bytes_); }
+
+ private:
+  alignas(64) unsigned char bytes_[Count * sizeof(T)];
+};
+
+/// B := A, or its transpose. B is rows x columns.
+template <bool IsTransposed, class T>
+void Copy(int rows, int columns, const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
+  using Tile = VectorTile<T, kVectorBytes>;
+  constexpr int kWidth = IsTransposed ? Tile::kSize : 1;
+  const int tiledRows = rows - rows % Tile::kSize;
+  const int tiledColumns = columns - columns % kWidth;
+  for (std::int64_t i = 0; i < tiledRows; i += Tile::kSize) {
+    for (std::int64_t j = 0; j < tiledColumns; j += kWidth) {
+      if constexpr (IsTransposed) {
+        Tile::Transpose(a + j + i * lda, lda, b + i + j * ldb, ldb);
+      } else {
+        std::copy_n(a + i + j * lda, Tile::kSize, b + i + j * ldb);
+      }
+    }
   }
-  SolveGroup<true>(g, &group[0][0], {1, Lines<T>::kCount});
-  for (int j = 0; j < order; ++j) {
-    for (int i = 0; i < lines; ++i) x[i * strides.line + j * strides.unknown] = group[j][i];
+  for (std::int64_t j = 0; j < columns; ++j) {
+    for (std::int64_t i = j < tiledColumns ? tiledRows : 0; i < rows; ++i) {
+      b[i + j * ldb] = IsTransposed ? a[j + i * lda] : a[i + j * lda];
+    }
   }
 }
 
 template <class T>
 class Solver {
  public:
-  Solver(Side side, Triangle triangle, Op op, Diagonal diagonal, int lines, int lda, int ldb)
+  Solver(Side side, Triangle triangle, Op op, Diagonal diagonal, int lines, const T* a, int lda,
+         T* b, int ldb)
       : isLeft_(side == Side::Left),
-        isLower_(triangle == Triangle::Lower),
         op_(op),
-        diagonal_(diagonal),
+        isTurned_(isLeft_ == (op != Op::None)),
+        isForward_((triangle == Triangle::Lower) != isTurned_),
+        isUnit_(diagonal == Diagonal::Unit),
         lines_(lines),
+        a_(a),
         lda_(lda),
+        b_(b),
         ldb_(ldb) {}
 
-  void Solve(int order, const T* a, T* b) const {
-    if (order <= kLeaf<T>) return SolveLeaf(order, a, b);
-    const int head = (order / 2 + kLeaf<T> - 1) / kLeaf<T> * kLeaf<T>;
-    const int tail = order - head;
-    const T* const aTail = a + head * (lda_ + 1);
-    T* const bTail = b + head * (isLeft_ ? 1 : ldb_);
-    const T* const link = a + head * (isLower_ ? 1 : lda_);
-    if (IsForward()) {
-      Solve(head, a, b);
-      Update(tail, head, link, b, bTail);
-      Solve(tail, aTail, bTail);
-    } else {
-      Solve(tail, aTail, bTail);
-      Update(head, tail, link, bTail, b);
-      Solve(head, a, b);
-    }
+  void Solve(Range unknowns) const {
+    if (unknowns.Count() <= kBlock) return SolveBlock(unknowns);
+    const std::int64_t middle =
+        unknowns.begin + ShareInUnits(unknowns.Count(), kLeaf<T>, 2, 0).Count();
+    Range first = {unknowns.begin, middle};
+    Range second = {middle, unknowns.end};
+    if (!isForward_) std::swap(first, second);
+    Solve(first);
+    SubtractKnown(first, second);
+    Solve(second);
   }
 
  private:
-  /// Whether G is the transpose of A.
-  bool IsTurned() const { return isLeft_ == (op_ != Op::None); }
-  /// Whether the first unknown comes first.
-  bool IsForward() const { return isLower_ != IsTurned(); }
+  /// The places of G(i,j), and of unknown j in the first line.
+  const T* PlaceOfG(std::int64_t i, std::int64_t j) const {
+    return isTurned_ ? a_ + j + i * lda_ : a_ + i + j * lda_;
+  }
+  T* PlaceOf(std::int64_t j) const { return b_ + j * (isLeft_ ? 1 : ldb_); }
 
-  void Update(int unknowns, int known, const T* link, const T* from, T* to) const {
-    if (isLeft_) {
-      blas::Gemm(op_, Op::None, unknowns, lines_, known, T(-1), link, lda_, from, ldb_, T(1), to,
-                 ldb_);
+  T G(std::int64_t i, std::int64_t j) const {
+    const T x = *PlaceOfG(i, j);
+    return op_ == Op::ConjTranspose ? Conj(x) : x;
+  }
+
+  void SubtractKnown(Range known, Range unknowns) const {
+    constexpr int kFew = 8;  // For so few columns, the library's own product reads A twice.
+    const int k = known.Count();
+    const int n = unknowns.Count();
+    const T* const g = PlaceOfG(unknowns.begin, known.begin);
+    const T* const from = PlaceOf(known.begin);
+    T* const to = PlaceOf(unknowns.begin);
+    if (!isLeft_) {
+      GemmComputeWrapper(kPackedNone, kNoTrans, TransCodeOf(op_), lines_, n, k, from, ldb_, g, lda_,
+                         to, ldb_, T(-1), T(1));
+    } else if (lines_ > kFew) {
+      GemmComputeWrapper(kPackedNone, TransCodeOf(op_), kNoTrans, n, lines_, k, g, lda_, from, ldb_,
+                         to, ldb_, T(-1), T(1));
     } else {
-      blas::Gemm(Op::None, op_, lines_, unknowns, known, T(-1), from, ldb_, link, lda_, T(1), to,
-                 ldb_);
+      blas::Gemm(op_, Op::None, n, lines_, k, T(-1), g, lda_, from, ldb_, T(1), to, ldb_);
     }
   }
 
-  void SolveLeaf(int order, const T* a, T* b) const {
-    constexpr int kCount = Lines<T>::kCount;
-    const int first = IsForward() ? 0 : order - 1;
-    const int direction = IsForward() ? 1 : -1;
-    const Strides strides = {isLeft_ ? ldb_ : 1, direction * (isLeft_ ? 1 : ldb_)};
-    Factors<T> g = {};
-    ReadFactors(order, a + first * (lda_ + 1), direction, g);
-    T* x = b + first * (isLeft_ ? 1 : ldb_);
-    for (int line = 0; line < lines_; line += kCount, x += kCount * strides.line) {
-      const int count = std::min(kCount, lines_ - line);
-      if (order < kLeaf<T> || count < kCount) {
-        SolvePart(g, x, strides, order, count);
-      } else if (isLeft_) {
-        SolveGroup<false>(g, x, strides);
-      } else {
-        SolveGroup<true>(g, x, strides);
+  void SolveBlock(Range unknowns) const {
+    if (!isUnit_ && HasTinyPivot(unknowns)) return SolveByDivision(unknowns);
+    Room<T, kBlock * kBlock> g;
+    ReadPanels(unknowns, g);
+    const int order = unknowns.Count();
+    isLeft_ ? SolveLines<true>(order, g, PlaceOf(unknowns.begin))
+            : SolveLines<false>(order, g, PlaceOf(unknowns.begin));
+  }
+
+  template <bool AreColumns>
+  void SolveLines(int order, const T* g, T* b) const {
+    Room<T, (kBlock + kLeaf<T>)*kLines<T>> x;
+    std::fill_n(x + order * kLines<T>, kLeaf<T> * kLines<T>, T());
+    for (int line = 0; line < lines_; line += kLines<T>) {
+      const int count = std::min(kLines<T>, lines_ - line);
+      if (count < kLines<T>) std::fill_n(x + 0, order * kLines<T>, T());
+      T* const place = b + line * (AreColumns ? ldb_ : 1);
+      Copy<AreColumns, T>(count, order, place, ldb_, x, kLines<T>);
+      SolveLeaves(order, g, x);
+      Copy<AreColumns, T>(AreColumns ? order : count, AreColumns ? count : order, x, kLines<T>,
+                          place, ldb_);
+    }
+  }
+
+  void SolveLeaves(int order, const T* g, T* x) const {
+    constexpr decltype(&SolveLeaf<true, true, T>) kSolve[2][2] = {
+        {SolveLeaf<false, false, T>, SolveLeaf<false, true, T>},
+        {SolveLeaf<true, false, T>, SolveLeaf<true, true, T>}};
+    const auto solve = kSolve[isForward_][isUnit_];
+    const int last = (order - 1) / kLeaf<T> * kLeaf<T>;
+    for (int done = 0; done <= last; done += kLeaf<T>) {
+      const int first = isForward_ ? done : last - done;
+      solve(first, KnownTo(first, order), g + first * kBlock, x);
+    }
+  }
+
+  /// The unknowns of a block that are solved when the turn of a leaf comes.
+  Range KnownTo(int first, int order) const {
+    return isForward_ ? Range{0, first} : Range{std::min(first + kLeaf<T>, order), order};
+  }
+
+  /// Reads the triangle only: other threads may be writing what is beside it.
+  void ReadPanels(Range unknowns, T* g) const {
+    const int order = unknowns.Count();
+    const bool isConjugated = op_ == Op::ConjTranspose;
+    for (int first = 0; first < order; first += kLeaf<T>, g += kLeaf<T> * kBlock) {
+      const int rows = std::min(kLeaf<T>, order - first);
+      if (rows < kLeaf<T>) std::fill_n(g, (first + kLeaf<T>)*kLeaf<T>, T());
+
+      const Range known = KnownTo(first, order);
+      const std::int64_t row = unknowns.begin + first;
+      T* const panel = g + known.begin * kLeaf<T>;
+      const T* const from = PlaceOfG(row, unknowns.begin + known.begin);
+      isTurned_ ? Copy<true>(rows, known.Count(), from, lda_, panel, kLeaf<T>)
+                : Copy<false>(rows, known.Count(), from, lda_, panel, kLeaf<T>);
+      std::transform(panel, panel + known.Count() * kLeaf<T>, panel,
+                     [=](T x) { return isConjugated ? -Conj(x) : -x; });
+
+      for (int j = 0; j < rows; ++j) {
+        T* const column = g + (first + j) * kLeaf<T>;
+        const int end = isForward_ ? rows : j;
+        for (int i = isForward_ ? j + 1 : 0; i < end; ++i) column[i] = -G(row + i, row + j);
+        if (!isUnit_) column[j] = T(1) / G(row + j, row + j);
       }
     }
   }
 
-  void ReadFactors(int order, const T* a, int direction, Factors<T>& g) const {
-    const std::int64_t row = direction * (IsTurned() ? lda_ : 1);
-    const std::int64_t column = direction * (IsTurned() ? 1 : lda_);
-    for (int j = 0; j < order; ++j) {
-      for (int i = j + 1; i < order; ++i) g[i][j] = Value(a[i * row + j * column]);
-      g[j][j] = diagonal_ == Diagonal::Unit ? T(1) : T(1) / Value(a[j * (row + column)]);
+  /// Whether the reciprocal of a pivot may overflow.
+  bool HasTinyPivot(Range unknowns) const {
+    for (std::int64_t j = unknowns.begin; j < unknowns.end; ++j) {
+      if (Abs1(G(j, j)) < std::numeric_limits<Real<T>>::min()) return true;
+    }
+    return false;
+  }
+
+  void SolveByDivision(Range unknowns) const {
+    const int step = isForward_ ? 1 : -1;
+    const std::int64_t first = isForward_ ? unknowns.begin : unknowns.end - 1;
+    const std::int64_t end = isForward_ ? unknowns.end : unknowns.begin - 1;
+    for (int line = 0; line < lines_; ++line) {
+      const auto x = [&](std::int64_t j) -> T& { return PlaceOf(j)[line * (isLeft_ ? ldb_ : 1)]; };
+      for (std::int64_t j = first; j != end; j += step) {
+        for (std::int64_t i = first; i != j; i += step) x(j) -= G(j, i) * x(i);
+        x(j) /= G(j, j);
+      }
     }
   }
-  T Value(T x) const { return op_ == Op::ConjTranspose ? Conj(x) : x; }
 
   const bool isLeft_;
-  const bool isLower_;
   const Op op_;
-  const Diagonal diagonal_;
+  const bool isTurned_;   ///< whether G is the transpose of A
+  const bool isForward_;  ///< whether the first unknown comes first
+  const bool isUnit_;
   const int lines_;
+  const T* const a_;
   const std::int64_t lda_;
+  T* const b_;
   const std::int64_t ldb_;
 };
 
@@ -160,18 +263,23 @@ template <class T>
 void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, const T* a,
               int lda, T* b, int ldb) {
   const bool isLeft = side == Side::Left;
-  Solver<T>(side, triangle, op, diagonal, isLeft ? n : m, lda, ldb).Solve(isLeft ? m : n, a, b);
+  const Solver<T> solver(side, triangle, op, diagonal, isLeft ? n : m, a, lda, b, ldb);
+  solver.Solve({0, isLeft ? m : n});
 }
 
 template <class T>
 void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
                      int lda, T* b, int ldb) {
-  constexpr int kFew = 8;  // The time goes into reading A, but the BLAS has threads share B.
-  if (nrhs <= kFew) {
-    TileTrsm(Side::Left, triangle, op, diagonal, n, nrhs, a, lda, b, ldb);
-  } else {
-    blas::Trsm(Side::Left, triangle, op, diagonal, n, nrhs, T(1), a, lda, b, ldb);
-  }
+  // With few columns the time goes into reading A, which the BLAS shares among threads.
+  constexpr int kFew = 8;
+  constexpr double kWorthThreads = 5e5;
+  const bool isShared = nrhs > kFew && 1.0 * n * n * nrhs > kWorthThreads;
+  const int threads = isShared ? std::min(AskThreadBudget().threads, nrhs) : 1;
+  OnWorkers(threads, [&](int member, int members) {
+    const Range mine = Share(nrhs, members, member);
+    TileTrsm(Side::Left, triangle, op, diagonal, n, mine.Count(), a, lda,
+             b + mine.begin * std::int64_t{ldb}, ldb);
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                         \

@@ -4,64 +4,11 @@
 #include <cmath>
 #include <limits>
 
-#include "vectors/simd.h"
+#include "vectors/row_group.h"
 #include "vectors/vector.h"
 
 namespace qlapack {
 namespace {
-
-/// Consecutive rows of a column, in registers. Complex numbers stay as they lie in memory, in
-/// pairs.
-template <class T, int Vectors>
-class RowGroup {
-  using R = Real<T>;
-  static constexpr int kEach = kLanes<R> / (sizeof(T) / sizeof(R));
-
- public:
-  static constexpr int kCount = Vectors * kEach;
-
-  explicit RowGroup(const T* x) {
-    for (int i = 0; i < Vectors; ++i) vectors_[i] = Load(reinterpret_cast<const R*>(x + i * kEach));
-  }
-  void To(T* x) const {
-    for (int i = 0; i < Vectors; ++i) Store(reinterpret_cast<R*>(x + i * kEach), vectors_[i]);
-  }
-
-  void Multiply(T factor) {
-    const RowGroup old = *this;
-    for (Wide<R>& x : vectors_) x *= Broadcast(std::real(factor));
-    if constexpr (kIsComplex<T>) AddTurned(factor.imag(), old);
-  }
-  void AddProduct(T factor, const RowGroup& other) {
-    const Wide<R> real = Broadcast(std::real(factor));
-    for (int i = 0; i < Vectors; ++i) vectors_[i] = Fma(other.vectors_[i], real, vectors_[i]);
-    if constexpr (kIsComplex<T>) AddTurned(factor.imag(), other);
-  }
-
-  /// Raises each lane of `sizes` to that of the group's elements: |Re| + |Im|. NaN counts nothing.
-  void RaiseToSizes(Wide<R>& sizes) const {
-    for (const Wide<R>& x : vectors_) {
-      Wide<R> size = x < 0 ? -x : x;
-      if constexpr (kIsComplex<T>) size += Swapped(size);
-      sizes = size > sizes ? size : sizes;
-    }
-  }
-
- private:
-  static Wide<R> Swapped(Wide<R> x) {
-    return Shuffle<R>(x, x, [](int i) { return i ^ 1; });
-  }
-  /// Adds i factor x: the pairs (-factor Im x, factor Re x).
-  void AddTurned(R factor, const RowGroup& x) {
-    Wide<R> factors = Broadcast(factor);
-    for (int i = 0; i < kLanes<R>; i += 2) factors[i] = -factor;
-    for (int i = 0; i < Vectors; ++i) {
-      vectors_[i] = Fma(Swapped(x.vectors_[i]), factors, vectors_[i]);
-    }
-  }
-
-  Wide<R> vectors_[Vectors];
-};
 
 /// Left-looking: a column is brought up to date when its turn comes, in one pass that also scales
 /// the column before it and looks for the pivot. Each member does so for rows of its own.

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+namespace qlapack {
+
+/// Square tiles of elements, transposed in vectors of `Bytes`. They are moved as bits.
+template <class T, int Bytes = 16>
+class VectorTile {
+ public:
+  static constexpr int kSize = Bytes / sizeof(T);
+
+  /// dest(i, j) := source(j, i), both column-major.
+  static void Transpose(const T* source, std::int64_t ld, T* dest, std::int64_t ldDest) {
+    VectorTile tile;
+    for (int j = 0; j < kSize; ++j) {
+      std::memcpy(&tile.columns_[j], source + j * ld, sizeof(Vector));
+    }
+    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles.
+    if constexpr (kSize > 1) {
+      for (int size = kSize; size > 1; size /= 2) {
+        tile.Shuffle(std::make_integer_sequence<int, Bytes / sizeof(Lane)>());
+      }
+    }
+    for (int j = 0; j < kSize; ++j) {
+      std::memcpy(static_cast<void*>(dest + j * ldDest), &tile.columns_[j], sizeof(Vector));
+    }
+  }
+
+ private:
+  using Lane =
+      std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, int, long>>;
+  using Vector [[gnu::vector_size(Bytes)]] = Lane;
+
+  /// Interleaves the first half of the columns with the second half.
+  template <int... Is>
+  void Shuffle(std::integer_sequence<int, Is...>) {
+    constexpr int kHalf = kSize / 2;
+    constexpr int kLanes = sizeof(T) / sizeof(Lane);  // of an element
+    constexpr int kOther = sizeof...(Is);             // the first lane of the second vector
+    const VectorTile old = *this;
+    for (int j = 0; j < kHalf; ++j) {
+      const Vector a = old.columns_[j];
+      const Vector b = old.columns_[j + kHalf];
+      columns_[2 * j] = __builtin_shufflevector(
+          a, b, (Is / kLanes / 2 * kLanes + Is % kLanes + Is / kLanes % 2 * kOther)...);
+      columns_[2 * j + 1] = __builtin_shufflevector(
+          a, b,
+          (kOther / 2 + Is / kLanes / 2 * kLanes + Is % kLanes + Is / kLanes % 2 * kOther)...);
+    }
+  }
+
+  Vector columns_[kSize];
+};
+
+}  // namespace qlapack
