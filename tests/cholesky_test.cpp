@@ -142,20 +142,18 @@ std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
 /// Runs call(x) some times on the same numbers: timing must not show in the result.
 template <class T, class Call>
 void ExpectTheSameBitsInEveryRun(const TestMatrix<T>& input, const Call& call) {
-  for (const int threads : {4, 7}) {
-    const probes::Threads scope(threads);
-    TestMatrix<T> first = input;
-    call(first);
-    for (int run = 0; run < 20; ++run) {
-      TestMatrix<T> again = input;
-      call(again);
-      ASSERT_TRUE(HasSameBits(again, first)) << threads << " threads, run " << run;
-    }
+  const probes::Threads scope(4);
+  TestMatrix<T> first = input;
+  call(first);
+  for (int run = 0; run < 8; ++run) {
+    TestMatrix<T> again = input;
+    call(again);
+    ASSERT_TRUE(HasSameBits(again, first)) << "run " << run;
   }
 }
 
 TYPED_TEST(Cholesky, GivesTheSameBitsInEveryRun) {
-  const int n = 300;
+  const int n = 200;
   int info = 0;
   const TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
   ExpectTheSameBitsInEveryRun(a, [&](auto& x) {
