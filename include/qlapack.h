@@ -151,7 +151,7 @@ void cptsv_(const int* n, const int* nrhs, float* d, qlapack_complex_float* e,
 void zptsv_(const int* n, const int* nrhs, double* d, qlapack_complex_double* e,
             qlapack_complex_double* b, const int* ldb, int* info);
 
-/* ---- eigenvalues ---- */
+/* ---- eigenvalues and eigenvectors ---- */
 
 void slasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
             const float* c, const float* s, float* a, const int* lda);
@@ -161,6 +161,28 @@ void clasr_(const char* side, const char* pivot, const char* direct, const int* 
             const float* c, const float* s, qlapack_complex_float* a, const int* lda);
 void zlasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
             const double* c, const double* s, qlapack_complex_double* a, const int* lda);
+
+void ssyev_(const char* jobz, const char* uplo, const int* n, float* a, const int* lda, float* w,
+            float* work, const int* lwork, int* info);
+void dsyev_(const char* jobz, const char* uplo, const int* n, double* a, const int* lda, double* w,
+            double* work, const int* lwork, int* info);
+void cheev_(const char* jobz, const char* uplo, const int* n, qlapack_complex_float* a,
+            const int* lda, float* w, qlapack_complex_float* work, const int* lwork, float* rwork,
+            int* info);
+void zheev_(const char* jobz, const char* uplo, const int* n, qlapack_complex_double* a,
+            const int* lda, double* w, qlapack_complex_double* work, const int* lwork,
+            double* rwork, int* info);
+
+void ssyevd_(const char* jobz, const char* uplo, const int* n, float* a, const int* lda, float* w,
+             float* work, const int* lwork, int* iwork, const int* liwork, int* info);
+void dsyevd_(const char* jobz, const char* uplo, const int* n, double* a, const int* lda, double* w,
+             double* work, const int* lwork, int* iwork, const int* liwork, int* info);
+void cheevd_(const char* jobz, const char* uplo, const int* n, qlapack_complex_float* a,
+             const int* lda, float* w, qlapack_complex_float* work, const int* lwork, float* rwork,
+             const int* lrwork, int* iwork, const int* liwork, int* info);
+void zheevd_(const char* jobz, const char* uplo, const int* n, qlapack_complex_double* a,
+             const int* lda, double* w, qlapack_complex_double* work, const int* lwork,
+             double* rwork, const int* lrwork, int* iwork, const int* liwork, int* info);
 
 #pragma GCC visibility pop
 #ifdef __cplusplus

@@ -1,0 +1,189 @@
+// ?STEDC: the eigenvalues and vectors of a symmetric tridiagonal matrix by divide and conquer.
+//
+//     1. Split the matrix where an off-diagonal entry is negligible.
+//     2. Solve each block: scale it, cut it into leaves, merge them, scale back.
+//     3. Sort the eigenvalues, and the vectors with them.
+
+#include "lapack/eigen/stedc.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "frame/arguments.h"
+#include "frame/buffer.h"
+#include "frame/lapack.h"
+#include "frame/workspace.h"
+#include "lapack/eigen/stedc_tree.h"
+#include "lapack/eigen/steqr.h"
+#include "tiles/matrix.h"
+
+namespace qlapack {
+namespace {
+
+// ---- arguments -------------------------------------------------------------------------------
+
+/// Answers a workspace query, too. Returns whether there is something left to do.
+template <class R>
+bool CheckStedc(const char* compz, const int* n, const R* d, const R* e, const R* z, const int* ldz,
+                R* work, const int* lwork, int* iwork, const int* liwork, int* info) {
+  const bool isQuery = lwork != nullptr && liwork != nullptr && (*lwork == -1 || *liwork == -1);
+  const auto unlessQuery = [&](const void* matrix) { return isQuery ? &isQuery : matrix; };
+  const bool isValid = CheckArguments<R>(
+      "STEDC", info,
+      {compz, n, unlessQuery(d), unlessQuery(e), unlessQuery(z), ldz, work, lwork, iwork, liwork},
+      [&] {
+        if (!IsOneOf(compz, "NVI")) return 1;
+        if (*n < 0) return 2;
+        if (*ldz < 1 || (!Lsame(compz, "N") && *ldz < *n)) return 6;
+        const StedcSizes least = SizesForStedc(compz, *n);
+        *work = WorkspaceAnswer<R>(least.work);
+        *iwork = static_cast<int>(least.iwork);
+        return isQuery ? 0 : *lwork < least.work ? 8 : *liwork < least.iwork ? 10 : 0;
+      });
+  return isValid && !isQuery;
+}
+
+// ---- the three steps -------------------------------------------------------------------------
+
+/// The end of the block that begins with row `first`. A NaN ends a block, too.
+template <class R>
+int EndOfBlock(int first, int n, const R* d, const R* e) {
+  constexpr R kRounding = std::numeric_limits<R>::epsilon() / 2;
+  int last = first;
+  while (last < n - 1 && std::abs(e[last]) > kRounding * std::sqrt(std::abs(d[last])) *
+                                                 std::sqrt(std::abs(d[last + 1]))) {
+    ++last;
+  }
+  return last + 1;
+}
+
+/// A block and the caller's workspace, as merges see them.
+template <class R>
+MergeArrays<R> LayOut(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork) {
+  R* const vectors = work + std::int64_t{n} * n;
+  return {.n = n,
+          .d = d,
+          .e = e,
+          .q = z,
+          .ldq = ldz,
+          .spare = work,
+          .z = vectors,
+          .poles = vectors + n,
+          .weights = vectors + 2 * n,
+          .parts = iwork,
+          .sorted = iwork + n,
+          .columns = iwork + 2 * n,
+          .grouped = iwork + 3 * n};
+}
+
+/// Solves a block of n > 1 rows whose z is the identity. Returns whether it found all eigenvalues.
+template <class R>
+bool SolveBlock(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
+  if (n <= kLargestLeaf) {
+    int info = 0;
+    Steqr("I", &n, d, e, z, &ldz, work, &info);
+    return info == 0;
+  }
+
+  R norm = 0;
+  for (int i = 0; i < n; ++i) norm = std::max(norm, std::abs(d[i]));
+  for (int i = 0; i < n - 1; ++i) norm = std::max(norm, std::abs(e[i]));
+  if (std::isinf(norm)) return false;
+
+  for (int i = 0; i < n; ++i) d[i] /= norm;
+  for (int i = 0; i < n - 1; ++i) e[i] /= norm;
+  const auto solved = SolveByMerging(LayOut(n, d, e, z, ldz, work, iwork), threads);
+  const bool hasSucceeded = solved ? *solved : lapack::Stedc(n, d, e, z, ldz, work, iwork) == 0;
+  for (int i = 0; i < n; ++i) d[i] *= norm;
+  return hasSucceeded;
+}
+
+/// Finds a column in each cycle of columns that change their places. Column from[j] moves to j.
+int FindCycles(int n, const int* from, int* cycles, int* isPlaced) {
+  int count = 0;
+  std::fill(isPlaced, isPlaced + n, 0);
+  for (int i = 0; i < n; ++i) {
+    if (isPlaced[i] || from[i] == i) continue;
+    cycles[count++] = i;
+    for (int j = i; !isPlaced[j]; j = from[j]) isPlaced[j] = 1;
+  }
+  return count;
+}
+
+/// Puts the eigenvalues in ascending order, and the vectors with them. Every thread moves some rows
+/// of all vectors.
+template <class R>
+void SortEigenpairs(int n, R* d, R* z, std::int64_t ldz, R* work, int* iwork, int threads) {
+  int* const from = iwork;
+  int* const cycles = iwork + n;
+  SortByValue(n, d, from);
+  const int count = FindCycles(n, from, cycles, iwork + 2 * n);
+  if (count == 0) return;
+  std::copy(d, d + n, work);
+  for (int j = 0; j < n; ++j) d[j] = work[from[j]];
+
+  OnWorkers(threads, [&](int member, int members) {
+    const Range rows = Share(n, members, member);
+    const auto copy = [&](const R* source, R* to) {
+      std::copy(source + rows.begin, source + rows.end, to + rows.begin);
+    };
+    for (int i = 0; i < count; ++i) {
+      int j = cycles[i];
+      copy(z + j * ldz, work);
+      for (; from[j] != cycles[i]; j = from[j]) copy(z + from[j] * ldz, z + j * ldz);
+      copy(work, z + j * ldz);
+    }
+  });
+}
+
+/// Returns INFO: 0, or which rows the block has whose eigenvalues weren't found.
+template <class R>
+int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
+  const R zero = 0, one = 1;
+  Laset("F", &n, &n, &zero, &one, z, &ldz);
+  for (int first = 0, end; first < n; first = end) {
+    end = EndOfBlock(first, n, d, e);
+    if (end - first == 1) continue;
+    R* const corner = z + first + std::int64_t{first} * ldz;
+    if (!SolveBlock(end - first, d + first, e + first, corner, ldz, work, iwork, threads)) {
+      return (first + 1) * (n + 1) + end;
+    }
+  }
+  SortEigenpairs(n, d, z, ldz, work, iwork, threads);
+  return 0;
+}
+
+}  // namespace
+
+StedcSizes SizesForStedc(const char* compz, std::int64_t n) {
+  if (n <= 1 || Lsame(compz, "N")) return {};
+  if (n <= kLargestLeaf) return {2 * (n - 1), 1};
+  if (Lsame(compz, "I")) return {1 + 4 * n + n * n, 3 + 5 * n};
+  const std::int64_t levels = std::bit_width(static_cast<std::uint64_t>(n - 1));
+  return {1 + 3 * n + 2 * n * levels + 4 * n * n, 6 + 6 * n + 5 * n * levels};
+}
+
+template <class R>
+void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R* work,
+           const int* lwork, int* iwork, const int* liwork, int* info) {
+  if (!CheckStedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info)) return;
+  const int threads = OrvGetMaxThreads();
+  if (threads == 1 || *n <= kLargestLeaf || !Lsame(compz, "I")) {
+    return fortran::stedc<R>(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, 1);
+  }
+  *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
+  const StedcSizes least = SizesForStedc(compz, *n);
+  *work = WorkspaceAnswer<R>(least.work);
+  *iwork = static_cast<int>(least.iwork);
+}
+
+#define QLAPACK_DEFINE(R)                                                                    \
+  template void Stedc(const char*, const int*, R*, R*, R*, const int*, R*, const int*, int*, \
+                      const int*, int*);
+QLAPACK_DEFINE(float)
+QLAPACK_DEFINE(double)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

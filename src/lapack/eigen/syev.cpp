@@ -1,0 +1,107 @@
+// ?SYEV and ?HEEV: the eigenvalues of a symmetric or Hermitian matrix, and its eigenvectors by
+// implicit QL iteration.
+
+#include <algorithm>
+
+#include "frame/arguments.h"
+#include "frame/workspace.h"
+#include "lapack/eigen/steqr.h"
+#include "lapack/eigen/syev_steps.h"
+#include "qlapack.h"
+
+namespace qlapack {
+namespace {
+
+/// A query leaves A, W and RWORK alone, so they may be NULL.
+template <class T>
+bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, const int* lda,
+               const Real<T>* w, const T* work, const int* lwork, const Real<T>* rwork, int* info) {
+  const bool isQuery = lwork != nullptr && *lwork == -1;
+  const auto unlessQuery = [&](const void* array) { return isQuery ? &isQuery : array; };
+  const auto badValue = [&] {
+    const std::int64_t least = std::int64_t{TridiagonalForm<T>::kVectorsInWork + 1} * *n - 1;
+    if (!IsOneOf(jobz, "VN")) return 1;
+    if (!IsOneOf(uplo, "UL")) return 2;
+    if (*n < 0) return 3;
+    if (*lda < std::max(1, *n)) return 5;
+    return !isQuery && *lwork < std::max(std::int64_t{1}, least) ? 8 : 0;
+  };
+  if constexpr (kIsComplex<T>) {
+    return CheckArguments<T>(
+        "HEEV", info,
+        {jobz, uplo, n, unlessQuery(a), lda, unlessQuery(w), work, lwork, unlessQuery(rwork)},
+        badValue);
+  } else {
+    return CheckArguments<T>(
+        "SYEV", info, {jobz, uplo, n, unlessQuery(a), lda, unlessQuery(w), work, lwork}, badValue);
+  }
+}
+
+template <class T>
+void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int* lda, Real<T>* w,
+          T* work, const int* lwork, Real<T>* rwork, int* info) {
+  if (!CheckSyev(jobz, uplo, order, a, lda, w, work, lwork, rwork, info)) return;
+  constexpr std::int64_t kVectorsInWork = TridiagonalForm<T>::kVectorsInWork;
+  const int n = *order;
+  const bool wantsVectors = Lsame(jobz, "V");
+  const Reduction plan = PlanReduction<T>(jobz, uplo, n);
+  const std::int64_t optimum = std::max<std::int64_t>(
+      1, kVectorsInWork * n + std::max<std::int64_t>(plan.reflectors + plan.work, 2 * n - 2));
+  if (*lwork == -1) {
+    *work = WorkspaceAnswer<T>(optimum);
+    return;
+  }
+  if (n == 0) return;
+  if (n == 1) {
+    *w = std::real(*a);
+    *work = kVectorsInWork;
+    if (wantsVectors) *a = 1;
+    return;
+  }
+
+  // 1. Scale.
+  const Real<T> factor = ScaleIntoRange(uplo, n, a, *lda);
+
+  // 2. Reduce: A = Q T Q^H, with Q in the place of A if vectors are wanted.
+  const TridiagonalForm<T> t(n, w, work, rwork);
+  const int rest = *lwork - kVectorsInWork * n;
+  if (plan.stages == 2 && *lwork >= optimum) {
+    lapack::Sytrd2Stage(*jobz, uplo, n, a, *lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
+                        t.rest + plan.reflectors, rest - plan.reflectors);
+  } else {
+    lapack::Sytrd(uplo, n, a, *lda, t.d, t.e, t.tau, t.rest, rest);
+    if (wantsVectors) lapack::Orgtr(uplo, n, a, *lda, t.tau, t.rest, rest);
+  }
+
+  // 3. Solve: T = S W S^T, with Q S in the place of Q.
+  if (wantsVectors) {
+    Steqr(jobz, order, t.d, t.e, a, lda, t.e + n, info);
+  } else {
+    *info = lapack::Sterf(n, t.d, t.e);
+  }
+
+  // 4. Scale back.
+  ScaleBack(factor, n, *info, w);
+  *work = WorkspaceAnswer<T>(optimum);
+}
+
+}  // namespace
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(name, T)                                                                    \
+  void name(const char* jobz, const char* uplo, const int* n, T* a, const int* lda, T* w, T* work, \
+            const int* lwork, int* info) {                                                         \
+    qlapack::Syev<T>(jobz, uplo, n, a, lda, w, work, lwork, nullptr, info);                        \
+  }
+QLAPACK_DEFINE(ssyev_, float)
+QLAPACK_DEFINE(dsyev_, double)
+#undef QLAPACK_DEFINE
+
+#define QLAPACK_DEFINE(name, R)                                                                   \
+  void name(const char* jobz, const char* uplo, const int* n, std::complex<R>* a, const int* lda, \
+            R* w, std::complex<R>* work, const int* lwork, R* rwork, int* info) {                 \
+    qlapack::Syev(jobz, uplo, n, a, lda, w, work, lwork, rwork, info);                            \
+  }
+QLAPACK_DEFINE(cheev_, float)
+QLAPACK_DEFINE(zheev_, double)
+#undef QLAPACK_DEFINE

@@ -1,0 +1,117 @@
+#include "lapack/eigen/syev_steps.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <type_traits>
+
+#include "threads/threads.h"
+
+namespace qlapack {
+namespace {
+
+/// The sizes of non-negative numbers are in the order of their bits, and NaN comes last.
+template <class R>
+using Bits = std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>;
+
+template <class R>
+Bits<R> LargestSize(const R* x, std::int64_t count) {
+  Bits<R> largest = 0;
+  for (std::int64_t i = 0; i < count; ++i) {
+    largest = std::max(largest, std::bit_cast<Bits<R>>(std::abs(x[i])));
+  }
+  return largest;
+}
+
+/// The largest part of an entry; NaN if there is one. The diagonal counts as real.
+template <class T>
+Real<T> LargestEntry(const char* uplo, int n, const T* a, std::int64_t lda) {
+  using R = Real<T>;
+  constexpr int kParts = kIsComplex<T> ? 2 : 1;
+  constexpr int kSmallestShared = 200;
+  const bool isUpper = Lsame(uplo, "U");
+  std::int64_t largest = 0;
+  OnWorkers(n < kSmallestShared ? 1 : OrvGetMaxThreads(), [&](int member, int members) {
+    std::int64_t mine = 0;
+    for (std::int64_t j = member; j < n; j += members) {
+      const T* const diagonal = a + j + j * lda;
+      const R* const besides = reinterpret_cast<const R*>(isUpper ? diagonal - j : diagonal + 1);
+      const R onDiagonal = std::real(*diagonal);
+      mine = std::max<std::int64_t>({mine, LargestSize(&onDiagonal, 1),
+                                     LargestSize(besides, (isUpper ? j : n - 1 - j) * kParts)});
+    }
+    std::int64_t found = AtomicLoadInt64(&largest);
+    while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
+    }
+  });
+  return std::bit_cast<R>(static_cast<Bits<R>>(largest));
+}
+
+}  // namespace
+
+template <class T>
+int SyevPathSelect(bool wantsVectors, int n, int threads) {
+  constexpr int kWithVectors = PerPrecision<T>(8000, 7000, 7000, 8000);
+  constexpr int kValuesOnly = PerPrecision<T>(8000, 6000, 6000, 4000);
+  constexpr int kThreadsForVectors = 49;
+  if (wantsVectors) return n >= kWithVectors && threads >= kThreadsForVectors ? 2 : 1;
+  return n >= kValuesOnly ? 2 : 1;
+}
+
+template <class T>
+Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
+  T unused = 0, reflectors = 0, work = 0;
+  Real<T> unusedReal = 0;
+  const int lda = std::max(1, n);
+  const int query = -1;
+  int info = 0;
+  const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
+
+  if (SyevPathSelect<T>(Lsame(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
+    fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
+                             &reflectors, &query, &work, &query, &info, 1, 1);
+    if (info == 0 && isInt(reflectors) && isInt(work)) {
+      return {2, static_cast<std::int64_t>(std::real(reflectors)),
+              static_cast<std::int64_t>(std::real(work))};
+    }
+  }
+  fortran::sytrd<T>(uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused, &work, &query,
+                    &info, 1);
+  return {1, 0, static_cast<std::int64_t>(std::real(work))};
+}
+
+template <class T>
+Real<T> ScaleIntoRange(const char* uplo, int n, T* a, int lda) {
+  using R = Real<T>;
+  using Limits = std::numeric_limits<R>;
+  const R smallest = std::sqrt(Limits::min() / Limits::epsilon());
+  const R largest = 1 / smallest;
+  const R norm = LargestEntry(uplo, n, a, lda);
+  if (norm == 0 || !std::isfinite(norm) || (norm >= smallest && norm <= largest)) return 1;
+
+  const R factor = (norm < smallest ? smallest : largest) / norm;
+  const R one = 1;
+  const int unused = 0;
+  int info = 0;
+  fortran::lascl<T>(uplo, &unused, &unused, &one, &factor, &n, &n, a, &lda, &info, 1);
+  return factor;
+}
+
+template <class R>
+void ScaleBack(R factor, int n, int info, R* w) {
+  if (factor == 1) return;
+  const int found = info == 0 ? n : std::min(info - 1, n);
+  for (int i = 0; i < found; ++i) w[i] *= 1 / factor;
+}
+
+#define QLAPACK_DEFINE(letter, T)                                     \
+  template int SyevPathSelect<T>(bool, int, int);                     \
+  template Reduction PlanReduction<T>(const char*, const char*, int); \
+  template Real<T> ScaleIntoRange(const char*, int, T*, int);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+template void ScaleBack(float, int, int, float*);
+template void ScaleBack(double, int, int, double*);
+
+}  // namespace qlapack

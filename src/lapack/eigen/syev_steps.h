@@ -1,0 +1,57 @@
+// What ?SYEV and ?SYEVD have in common: the matrix is brought into a safe range and reduced to
+// tridiagonal form, in one stage or in two.
+#pragma once
+
+#include <cstdint>
+
+#include "frame/lapack.h"
+
+namespace qlapack {
+
+/// The stages in which a matrix is reduced: 2, by way of a band matrix, where that is faster.
+template <class T>
+int SyevPathSelect(bool wantsVectors, int n, int threads);
+
+/// How a matrix is reduced, and the room that takes.
+struct Reduction {
+  int stages;
+  std::int64_t reflectors;  ///< of the second stage, or all of Q; for two stages only
+  std::int64_t work;
+};
+
+/// Asks the exported routines. Takes one stage where the sizes for two don't fit their arguments.
+template <class T>
+Reduction PlanReduction(const char* jobz, const char* uplo, int n);
+
+/// Where the first vectors are in the workspace. Complex matrices have their real ones in RWORK.
+template <class T>
+struct TridiagonalForm {
+  Real<T>* d;
+  Real<T>* e;
+  T* tau;
+  T* rest;
+
+  static constexpr int kVectorsInWork = kIsComplex<T> ? 1 : 2;
+
+  TridiagonalForm(int n, Real<T>* w, T* work, Real<T>* rwork) : d(w) {
+    if constexpr (kIsComplex<T>) {
+      e = rwork;
+      tau = work;
+    } else {
+      e = work;
+      tau = work + n;
+    }
+    rest = tau + n;
+  }
+};
+
+/// Scales a matrix whose largest entry is so small or so large that its square leaves the range of
+/// numbers. Returns the factor.
+template <class T>
+Real<T> ScaleIntoRange(const char* uplo, int n, T* a, int lda);
+
+/// Undoes that for the eigenvalues that were found.
+template <class R>
+void ScaleBack(R factor, int n, int info, R* w);
+
+}  // namespace qlapack

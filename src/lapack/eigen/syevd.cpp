@@ -1,0 +1,215 @@
+// ?SYEVD and ?HEEVD: the eigenvalues of a symmetric or Hermitian matrix, and its eigenvectors by
+// divide and conquer.
+
+#include <algorithm>
+#include <limits>
+
+#include "frame/arguments.h"
+#include "frame/buffer.h"
+#include "frame/workspace.h"
+#include "gemm/gemm.h"
+#include "lapack/eigen/stedc.h"
+#include "lapack/eigen/syev_steps.h"
+#include "qlapack.h"
+#include "tiles/matrix.h"
+
+namespace qlapack {
+namespace {
+
+/// The lengths of the work arrays. Real matrices have no RWORK.
+struct Workspace {
+  std::int64_t work = 1;
+  std::int64_t rwork = 1;
+  std::int64_t iwork = 1;
+};
+
+template <class T>
+Workspace LeastWorkspace(bool wantsVectors, std::int64_t n) {
+  if (n <= 1) return {};
+  const std::int64_t reals = 1 + 5 * n + 2 * n * n;
+  if constexpr (kIsComplex<T>) {
+    return wantsVectors ? Workspace{n * n + 2 * n, reals, 3 + 5 * n} : Workspace{n + 1, n, 1};
+  } else {
+    return wantsVectors ? Workspace{reals + n, 1, 3 + 5 * n} : Workspace{2 * n + 1, 1, 1};
+  }
+}
+
+/// What makes the reduction and the solution fastest, also when no vectors are wanted.
+template <class T>
+Workspace BestWorkspace(const Workspace& least, const Reduction& plan, std::int64_t n) {
+  const StedcSizes forStedc = SizesForStedc("I", n);
+  const std::int64_t besides =
+      TridiagonalForm<T>::kVectorsInWork * n + plan.reflectors + std::max(n * n, plan.work);
+  Workspace best = {besides + 1, forStedc.work + (n > kLargestLeaf ? n * n : 0), forStedc.iwork};
+  if constexpr (!kIsComplex<T>) best.work = besides + forStedc.work;
+  return {std::max(least.work, best.work), std::max(least.rwork, best.rwork),
+          std::max(least.iwork, best.iwork)};
+}
+
+/// The caller's arguments. Real matrices have neither RWORK nor LRWORK.
+template <class T>
+struct SyevdArguments {
+  const char* jobz;
+  const char* uplo;
+  const int* n;
+  T* a;
+  const int* lda;
+  Real<T>* w;
+  T* work;
+  const int* lwork;
+  Real<T>* rwork;
+  const int* lrwork;
+  int* iwork;
+  const int* liwork;
+  int* info;
+
+  bool IsQuery() const {
+    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
+    return asks(lwork) || asks(lrwork) || asks(liwork);
+  }
+
+  void Answer(std::int64_t work, std::int64_t rwork, std::int64_t iwork) const {
+    *this->work = WorkspaceAnswer<T>(work);
+    if constexpr (kIsComplex<T>) *this->rwork = WorkspaceAnswer<Real<T>>(rwork);
+    *this->iwork = static_cast<int>(iwork);
+  }
+};
+
+/// A query leaves A and W alone, so they may be NULL.
+template <class T>
+bool CheckSyevd(const SyevdArguments<T>& x) {
+  const bool isQuery = x.IsQuery();
+  const void* const a = isQuery ? static_cast<const void*>(&isQuery) : x.a;
+  const void* const w = isQuery ? static_cast<const void*>(&isQuery) : x.w;
+  const auto badValue = [&] {
+    if (!IsOneOf(x.jobz, "VN")) return 1;
+    if (!IsOneOf(x.uplo, "UL")) return 2;
+    if (*x.n < 0) return 3;
+    if (*x.lda < std::max(1, *x.n)) return 5;
+    if (isQuery) return 0;
+    const Workspace least = LeastWorkspace<T>(Lsame(x.jobz, "V"), *x.n);
+    if (*x.lwork < least.work) return 8;
+    if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
+    return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
+  };
+  if constexpr (kIsComplex<T>) {
+    return CheckArguments<T>(
+        "HEEVD", x.info,
+        {x.jobz, x.uplo, x.n, a, x.lda, w, x.work, x.lwork, x.rwork, x.lrwork, x.iwork, x.liwork},
+        badValue);
+  } else {
+    return CheckArguments<T>("SYEVD", x.info,
+                             {x.jobz, x.uplo, x.n, a, x.lda, w, x.work, x.lwork, x.iwork, x.liwork},
+                             badValue);
+  }
+}
+
+int AsInt(std::int64_t length) {
+  return static_cast<int>(std::min<std::int64_t>(length, std::numeric_limits<int>::max()));
+}
+
+/// The eigenvectors S of T, in z. Those of a complex matrix are found in RWORK first.
+template <class T>
+int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalForm<T>& t, T* z,
+                     std::int64_t restOfWork) {
+  using R = Real<T>;
+  const std::int64_t n = *x.n;
+  int info = 0;
+  const auto solve = [&](R* vectors, std::int64_t room) {
+    const int lwork = AsInt(room);
+    Stedc("I", x.n, t.d, t.e, vectors, x.n, vectors + n * n, &lwork, x.iwork, x.liwork, &info);
+  };
+  if constexpr (kIsComplex<T>) {
+    R* const vectors = t.e + n;
+    solve(vectors, *x.lrwork - n - n * n);
+    OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
+      const Range mine = Share(n * n, members, member);
+      std::copy(vectors + mine.begin, vectors + mine.end, z + mine.begin);
+    });
+  } else {
+    solve(z, restOfWork);
+  }
+  return info;
+}
+
+template <class T>
+void Syevd(const SyevdArguments<T>& x) {
+  if (!CheckSyevd(x)) return;
+  constexpr std::int64_t kVectorsInWork = TridiagonalForm<T>::kVectorsInWork;
+  const std::int64_t n = *x.n;
+  const bool wantsVectors = Lsame(x.jobz, "V");
+  const Workspace least = LeastWorkspace<T>(wantsVectors, n);
+  if (n <= 1) {
+    if (x.IsQuery()) return x.Answer(least.work, least.rwork, least.iwork);
+    if (n == 0) return;
+    *x.w = std::real(*x.a);
+    if (wantsVectors) *x.a = 1;
+    return;
+  }
+  Reduction plan = PlanReduction<T>(x.jobz, x.uplo, n);
+  const Workspace best = BestWorkspace<T>(least, plan, n);
+  const std::int64_t answer = best.work <= std::numeric_limits<int>::max() ? best.work : least.work;
+  if (x.IsQuery()) return x.Answer(answer, best.rwork, best.iwork);
+
+  const Buffer<T> own = *x.lwork < best.work ? AllocateBuffer<T>(best.work) : nullptr;
+  T* const work = own ? own.get() : x.work;
+  const std::int64_t lwork = own ? best.work : *x.lwork;
+  if (lwork < best.work) plan = {.stages = 1, .reflectors = 0, .work = 0};
+
+  // 1. Scale.
+  const Real<T> factor = ScaleIntoRange(x.uplo, n, x.a, *x.lda);
+
+  // 2. Reduce: A = Q T Q^H.
+  const TridiagonalForm<T> t(n, x.w, work, x.rwork);
+  T* const q = t.rest;  // of a reduction in two stages
+  T* const z = q + plan.reflectors;
+  const std::int64_t rest = lwork - kVectorsInWork * n - plan.reflectors;
+  if (plan.stages == 2) {
+    lapack::Sytrd2Stage(wantsVectors ? 'U' : 'N', x.uplo, n, x.a, *x.lda, t.d, t.e, t.tau, q,
+                        plan.reflectors, z, AsInt(rest));
+  } else {
+    lapack::Sytrd(x.uplo, n, x.a, *x.lda, t.d, t.e, t.tau, z, AsInt(rest));
+  }
+
+  // 3. Solve: T = S W S^T.
+  *x.info = wantsVectors ? SolveWithVectors(x, t, z, rest - n * n) : lapack::Sterf(n, t.d, t.e);
+
+  // 4. Transform back: the vectors of A are Q S.
+  if (wantsVectors && plan.stages == 2) {
+    GemmComputeWrapper(kPackedNone, kNoTrans, kNoTrans, n, n, n, q, n, z, n, x.a, *x.lda, T(1),
+                       T(0));
+  } else if (wantsVectors) {
+    T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
+    const std::int64_t length = kIsComplex<T> ? (*x.lrwork - n) / 2 : rest - n * n;
+    lapack::Ormtr(x.uplo, n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
+    Lacpy("F", x.n, x.n, z, x.n, x.a, x.lda);
+  }
+
+  // 5. Scale back.
+  ScaleBack(factor, n, *x.info, x.w);
+  x.Answer(answer, best.rwork, least.iwork);
+}
+
+}  // namespace
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(name, T)                                                                    \
+  void name(const char* jobz, const char* uplo, const int* n, T* a, const int* lda, T* w, T* work, \
+            const int* lwork, int* iwork, const int* liwork, int* info) {                          \
+    qlapack::Syevd<T>(                                                                             \
+        {jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info});           \
+  }
+QLAPACK_DEFINE(ssyevd_, float)
+QLAPACK_DEFINE(dsyevd_, double)
+#undef QLAPACK_DEFINE
+
+#define QLAPACK_DEFINE(name, R)                                                                   \
+  void name(const char* jobz, const char* uplo, const int* n, std::complex<R>* a, const int* lda, \
+            R* w, std::complex<R>* work, const int* lwork, R* rwork, const int* lrwork,           \
+            int* iwork, const int* liwork, int* info) {                                           \
+    qlapack::Syevd<std::complex<R>>(                                                              \
+        {jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info});             \
+  }
+QLAPACK_DEFINE(cheevd_, float)
+QLAPACK_DEFINE(zheevd_, double)
+#undef QLAPACK_DEFINE

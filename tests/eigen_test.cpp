@@ -1,0 +1,268 @@
+// Eigenvalues and eigenvectors of symmetric and Hermitian matrices: ?SYEV, ?SYEVD and their complex
+// forms, called by their exported names.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <utility>
+
+#include "lapack/eigen/syev_steps.h"
+#include "qlapack.h"
+#include "support/eigenpairs.h"
+#include "support/reports.h"
+#include "support/settings.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+class EigenDrivers : public testing::Test {};
+TYPED_TEST_SUITE(EigenDrivers, Precisions);
+
+/// The arguments of both drivers. Each takes those that it has; NULL stands for any of them.
+template <class T>
+struct Call {
+  const char* jobz = "V";
+  const char* uplo = "L";
+  const int* n;
+  T* a;
+  const int* lda;
+  Real<T>* w;
+  T* work;
+  const int* lwork;
+  Real<T>* rwork;
+  const int* lrwork;
+  int* iwork;
+  const int* liwork;
+};
+
+template <class T>
+constexpr auto kSyev = PerPrecision<T>(&ssyev_, &dsyev_, &cheev_, &zheev_);
+template <class T>
+constexpr auto kSyevd = PerPrecision<T>(&ssyevd_, &dsyevd_, &cheevd_, &zheevd_);
+
+template <class T>
+void Syev(const Call<T>& x, int* info) {
+  if constexpr (kIsComplex<T>) {
+    kSyev<T>(x.jobz, x.uplo, x.n, x.a, x.lda, x.w, x.work, x.lwork, x.rwork, info);
+  } else {
+    kSyev<T>(x.jobz, x.uplo, x.n, x.a, x.lda, x.w, x.work, x.lwork, info);
+  }
+}
+
+template <class T>
+void Syevd(const Call<T>& x, int* info) {
+  if constexpr (kIsComplex<T>) {
+    kSyevd<T>(x.jobz, x.uplo, x.n, x.a, x.lda, x.w, x.work, x.lwork, x.rwork, x.lrwork, x.iwork,
+              x.liwork, info);
+  } else {
+    kSyevd<T>(x.jobz, x.uplo, x.n, x.a, x.lda, x.w, x.work, x.lwork, x.iwork, x.liwork, info);
+  }
+}
+
+template <class T>
+using Driver = void (*)(const Call<T>&, int*);
+
+/// The lengths of the work arrays that a driver asks for.
+struct Lengths {
+  int work, rwork, iwork;
+};
+
+template <class T>
+Lengths Query(Driver<T> driver, const char* jobz, int n) {
+  const int lda = std::max(1, n), query = -1;
+  T work = 0;
+  Real<T> rwork = 0;
+  int iwork = 0, info = 99;
+  driver({jobz, "L", &n, nullptr, &lda, nullptr, &work, &query, &rwork, &query, &iwork, &query},
+         &info);
+  EXPECT_EQ(info, 0);
+  return {static_cast<int>(std::real(work)), std::max(3 * n + 1, static_cast<int>(rwork)), iwork};
+}
+
+template <class T>
+struct Solution {
+  TestMatrix<T> vectors;
+  std::vector<Real<T>> values;
+  int info = 99;
+};
+
+/// Solves with the triangle `uplo` of a; the other one holds numbers that mustn't count.
+template <class T>
+Solution<T> Solve(Driver<T> driver, const char* jobz, const char* uplo, const TestMatrix<T>& a,
+                  const Lengths& lengths) {
+  const int n = a.rows;
+  Solution<T> x = {a, std::vector<Real<T>>(n)};
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      if (*uplo == 'U' ? i > j : i < j) x.vectors(i, j) = 1000;
+    }
+  }
+  std::vector<T> work(lengths.work + 1, 7);
+  std::vector<Real<T>> rwork(lengths.rwork + 1, 7);
+  std::vector<int> iwork(lengths.iwork + 1, 7);
+  driver({jobz, uplo, &n, x.vectors.data.data(), &x.vectors.ld, x.values.data(), work.data(),
+          &lengths.work, rwork.data(), &lengths.rwork, iwork.data(), &lengths.iwork},
+         &x.info);
+  EXPECT_EQ(work.back(), T(7));
+  EXPECT_EQ(rwork.back(), 7);
+  EXPECT_EQ(iwork.back(), 7);
+  return x;
+}
+
+template <class T>
+void Check(Driver<T> driver, const TestMatrix<T>& a) {
+  const Solution<T> x = Solve(driver, "V", "L", a, Query(driver, "V", a.rows));
+  EXPECT_EQ(x.info, 0);
+  ExpectEigenpairs(a, x.values, x.vectors);
+
+  for (const char* const jobz : {"V", "N"}) {
+    const Solution<T> upper = Solve(driver, jobz, "U", a, Query(driver, jobz, a.rows));
+    EXPECT_EQ(upper.info, 0);
+    EXPECT_LE(Difference(x.values, upper.values), 20 * std::sqrt(a.rows) + 20);
+    if (*jobz == 'V') ExpectEigenpairs(a, upper.values, upper.vectors);
+  }
+}
+
+template <class T>
+TestMatrix<T> RandomHermitian(int n) {
+  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 2);
+  for (int j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
+  }
+  return a;
+}
+
+template <class T>
+TestMatrix<T> Scaled(TestMatrix<T> a, Real<T> factor) {
+  for (T& x : a.data) x *= factor;
+  return a;
+}
+
+TYPED_TEST(EigenDrivers, FindValuesAndVectors) {
+  using T = TypeParam;
+  for (const int n : {1, 2, 25, 26, 51, 130}) {
+    const TestMatrix<T> a = RandomHermitian<T>(n);
+    for (const int threads : {1, 4}) {
+      SCOPED_TRACE(testing::Message() << "n = " << n << ", " << threads << " threads");
+      const probes::Threads scope(threads);
+      Check(Syev<T>, a);
+      Check(Syevd<T>, a);
+    }
+  }
+}
+
+TYPED_TEST(EigenDrivers, SolveMatricesOfAllKinds) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const int n = 60;
+  const TestMatrix<T> random = RandomHermitian<T>(n);
+  const auto keep = [&](const std::function<bool(int, int)>& isKept) {
+    TestMatrix<T> a(n, n, n);
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < n; ++i) a(i, j) = isKept(i, j) ? random(i, j) : T(0);
+    }
+    return a;
+  };
+  TestMatrix<T> identity(n, n, n);
+  for (int i = 0; i < n; ++i) identity(i, i) = 1;
+  const std::pair<const char*, TestMatrix<T>> examples[] = {
+      {"zero", TestMatrix<T>(n, n, n)},
+      {"identity", identity},
+      {"rank one", TestMatrix<T>(n, n, n, 1)},
+      {"diagonal", keep([](int i, int j) { return i == j; })},
+      {"tridiagonal", keep([](int i, int j) { return std::abs(i - j) <= 1; })},
+      {"two blocks", keep([](int i, int j) { return (i < 20) == (j < 20); })},
+      {"near the least number", Scaled(random, std::numeric_limits<R>::min() * 100)},
+      {"near the largest number", Scaled(random, std::numeric_limits<R>::max() / 1000)}};
+  const probes::Threads scope(4);
+  for (const auto& [name, a] : examples) {
+    SCOPED_TRACE(name);
+    Check(Syev<T>, a);
+    Check(Syevd<T>, a);
+  }
+}
+
+TYPED_TEST(EigenDrivers, WorkWithTheLeastWorkspaceWhenMemoryIsShortAndInParallelRegions) {
+  using T = TypeParam;
+  const int n = 70;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  const int squares = 2 * n * n;
+  const Lengths forSyev = {kIsComplex<T> ? 2 * n - 1 : 3 * n - 1, 3 * n - 2, 1};
+  const Lengths forSyevd = {kIsComplex<T> ? n * n + 2 * n : squares + 6 * n + 1,
+                            squares + 5 * n + 1, 5 * n + 3};
+  const auto check = [&](Driver<T> driver, const Lengths& lengths) {
+    const Solution<T> x = Solve(driver, "V", "L", a, lengths);
+    EXPECT_EQ(x.info, 0);
+    ExpectEigenpairs(a, x.values, x.vectors);
+  };
+  const probes::Threads scope(4);
+  check(Syev<T>, forSyev);
+  WithEachAllocationFailing([&] { check(Syevd<T>, forSyevd); });
+  InsideParallelRegions([&] {
+    check(Syev<T>, forSyev);
+    check(Syevd<T>, forSyevd);
+  });
+}
+
+TYPED_TEST(EigenDrivers, EndWithNaN) {
+  using T = TypeParam;
+  TestMatrix<T> a = RandomHermitian<T>(30);
+  a(20, 10) = a(10, 20) = std::numeric_limits<Real<T>>::quiet_NaN();
+  const probes::Threads scope(4);
+  const Solution<T> x = Solve<T>(Syevd<T>, "V", "L", a, Query(Syevd<T>, "V", 30));
+  EXPECT_TRUE(x.info != 0 || std::isnan(x.values.back()));
+  EXPECT_NE(Solve<T>(Syev<T>, "V", "L", a, Query(Syev<T>, "V", 30)).info, 0);
+}
+
+TYPED_TEST(EigenDrivers, ChooseTheReduction) {
+  using T = TypeParam;
+  const int values = PerPrecision<T>(8000, 6000, 6000, 4000);
+  const int vectors = PerPrecision<T>(8000, 7000, 7000, 8000);
+  EXPECT_EQ(SyevPathSelect<T>(false, values, 1), 2);
+  EXPECT_EQ(SyevPathSelect<T>(false, values - 1, 64), 1);
+  EXPECT_EQ(SyevPathSelect<T>(true, vectors, 49), 2);
+  EXPECT_EQ(SyevPathSelect<T>(true, vectors, 48), 1);
+  EXPECT_EQ(SyevPathSelect<T>(true, vectors - 1, 64), 1);
+}
+
+TYPED_TEST(EigenDrivers, TellTheirWorkspace) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  const Lengths lengths = Query<T>(Syevd<T>, "N", 100);
+  EXPECT_EQ(lengths.work, kIsComplex<T> ? 10101 : 20601);
+  EXPECT_EQ(lengths.iwork, 503);
+  if constexpr (kIsComplex<T>) {
+    EXPECT_EQ(lengths.rwork, 20401);
+  }
+  EXPECT_EQ(Query<T>(Syev<T>, "V", 0).work, 1);
+}
+
+TYPED_TEST(EigenDrivers, ReportBadArguments) {
+  using T = TypeParam;
+  struct Example {
+    int badArgument;
+    const char* jobz;
+    const char* uplo;
+    int n, lda, lwork;
+  };
+  T a[9] = {}, work[100];
+  Real<T> w[3], rwork[100];
+  int iwork[100];
+  const int length = 100;
+  for (const Example& x : {Example{1, "X", "L", 3, 3, 100}, Example{2, "V", "X", 3, 3, 100},
+                           Example{3, "V", "L", -1, 3, 100}, Example{5, "V", "L", 3, 2, 100},
+                           Example{8, "V", "L", 3, 3, 1}, Example{1, nullptr, "L", 3, 3, 100}}) {
+    const Call<T> call = {x.jobz, x.uplo,   &x.n,  a,       &x.lda, w,
+                          work,   &x.lwork, rwork, &length, iwork,  &length};
+    const bool isNull = x.jobz == nullptr;
+    ExpectReport<T>(kIsComplex<T> ? "HEEV" : "SYEV", x.badArgument, isNull,
+                    [&](int* info) { Syev(call, info); });
+    ExpectReport<T>(kIsComplex<T> ? "HEEVD" : "SYEVD", x.badArgument, isNull,
+                    [&](int* info) { Syevd(call, info); });
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
