@@ -7,6 +7,10 @@
 
 #include "service/service.h"
 
+/// The answer of a BLAS that many threads may call, or 0.
+int blasIsParallel = 1;
+extern "C" [[gnu::visibility("default")]] int openblas_get_parallel() { return blasIsParallel; }
+
 namespace {
 
 /// The service library's own function, which the test program replaces by a probe.
@@ -34,6 +38,15 @@ TEST(Settings, OneThreadInsideARegionThatCanNotNest) {
     EXPECT_EQ(seen, levels == 1 ? 2 : 8);
   }
   omp_set_max_active_levels(1);
+  OrvSetMaxThreads(0);
+}
+
+TEST(Settings, OneThreadWhereTheBlasServesOnlyOne) {
+  OrvSetMaxThreads(4);
+  blasIsParallel = 0;
+  EXPECT_EQ(OrvGetMaxThreads(), 1);
+  blasIsParallel = 1;
+  EXPECT_EQ(OrvGetMaxThreads(), 4);
   OrvSetMaxThreads(0);
 }
 

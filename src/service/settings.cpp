@@ -1,11 +1,28 @@
 #include <omp.h>
+#include <pthread.h>
+#include <sys/single_threaded.h>
 
 #include <algorithm>
 #include <atomic>
 
+#include "service/alone.h"
 #include "service/service.h"
 
+/// OpenBLAS has this function, and answers 0 if it is a build that only one thread may call.
+extern "C" [[gnu::weak, gnu::visibility("default")]] int openblas_get_parallel();
+
 namespace {
+
+bool BlasServesThreads() {
+  return openblas_get_parallel == nullptr || openblas_get_parallel() != 0;
+}
+
+/// Whether this process was forked from one with several threads. They didn't come along, but GNU's
+/// OpenMP runtime doesn't know that: in the next region it would wait for them without end.
+std::atomic<bool> lostThreads{false};
+
+const int watchingForks =
+    pthread_atfork(nullptr, nullptr, [] { lostThreads = lostThreads || !__libc_single_threaded; });
 
 std::atomic<int> threadsAsSet{0};  // 0: none set
 std::atomic<int> policy{ThreadPolicyTuned};
@@ -16,7 +33,8 @@ bool CanOpenRegion() { return omp_get_active_level() < omp_get_max_active_levels
 }  // namespace
 
 int OrvGetMaxThreads() {
-  if (!CanOpenRegion()) return 1;
+  if (lostThreads) WorkAlone();  // the BLAS would wait for them too
+  if (!CanOpenRegion() || !BlasServesThreads()) return 1;
   const int asSet = threadsAsSet;
   return std::max(1, asSet > 0 ? asSet : omp_get_max_threads());
 }
