@@ -136,6 +136,18 @@ TYPED_TEST(VectorTest, NormIsThatOfLongerNumbers) {
   }
 }
 
+// Next to the square of the first element, that of another one is lost in single precision.
+TYPED_TEST(VectorTest, NormCountsEachOfManySmallElements) {
+  using R = Real<TypeParam>;
+  const int n = 100001;
+  std::vector<TypeParam> x(2 * n, TypeParam(1));
+  x[0] = 4096;
+  const double expected = std::sqrt(4096.0 * 4096.0 + (n - 1));
+  for (const int incx : {1, 2}) {
+    EXPECT_NEAR(VectorNorm2(&n, x.data(), &incx) / expected, 1, std::numeric_limits<R>::epsilon());
+  }
+}
+
 TYPED_TEST(VectorTest, NormOfSpecialValues) {
   using R = Real<TypeParam>;
   const R infinity = std::numeric_limits<R>::infinity();

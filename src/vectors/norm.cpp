@@ -1,5 +1,6 @@
 // The Euclidean norm: the square root of a plain sum of squares where that sum stays in the normal
-// range, else a second pass that scales by the largest value seen so far.
+// range, else a second pass that scales by the largest value seen so far. The sum is in double
+// precision for singles too: theirs would lose what is added late to millions of others.
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -12,16 +13,11 @@
 namespace qlapack {
 namespace {
 
-constexpr int kBlockBytes = 128;
-
-/// How many values a vector register of 16 bytes holds.
-template <class R>
-constexpr int kEach = sizeof(Vector<R>) / sizeof(R);
-
 /// How many values stand before the first one at a multiple of 16 bytes.
 template <class R>
 std::int64_t CountUnaligned(const R* x) {
-  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % kEach<R>;
+  constexpr int each = 16 / sizeof(R);
+  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % each;
 }
 
 /// Adds neighbours, then neighbouring sums, and so on.
@@ -34,36 +30,44 @@ V SumInPairs(const V* values) {
   }
 }
 
+Wide<double> LoadAsDoubles(const double* x) { return Load(x); }
+Wide<double> LoadAsDoubles(const float* x) {
+  Vector<float, kVectorBytes / 2> values;
+  std::memcpy(&values, x, sizeof values);
+  return __builtin_convertvector(values, Wide<double>);
+}
+
+constexpr int kBlock = 16;
+
 /// `first` plus the squares of whole blocks, in sixteen independent sums: no addition waits for the
 /// one before.
 template <class R>
-R SumOfBlocks(R first, std::int64_t blocks, const R* x) {
-  constexpr int kSums = 16 / kEach<R>;
-  Vector<R> sums[kSums] = {};
-  sums[0][0] = first;
-  for (; blocks > 0; --blocks) {
-    for (int i = 0; i < kBlockBytes / 16; ++i, x += kEach<R>) {
-      Vector<R> values;
-      std::memcpy(&values, x, sizeof values);
-      sums[i % kSums] = Fma(values, values, sums[i % kSums]);
-    }
+double SumOfBlocks(double first, std::int64_t blocks, const R* x) {
+  constexpr int each = kLanes<double>;
+  alignas(64) double sums[kBlock] = {first};
+  Wide<double> running[kBlock / each];
+  Unroll<kBlock / each>([&](auto i) { running[i] = Load(sums + i * each); });
+  for (; blocks > 0; --blocks, x += kBlock) {
+    Unroll<kBlock / each>([&](auto i) {
+      const Wide<double> values = LoadAsDoubles(x + i * each);
+      running[i] = Fma(values, values, running[i]);
+    });
   }
-  const Vector<R> sum = SumInPairs<kSums>(sums);
-  if constexpr (kEach<R> == 2) {
-    return sum[0] + sum[1];
-  } else {
-    return (sum[0] + sum[2]) + (sum[1] + sum[3]);
-  }
+  Unroll<kBlock / each>([&](auto i) { Store(sums + i * each, running[i]); });
+
+  Vector<double> pairs[kBlock / 2];
+  std::memcpy(pairs, sums, sizeof pairs);
+  const Vector<double> sum = SumInPairs<kBlock / 2>(pairs);
+  return sum[0] + sum[1];
 }
 
 template <class R>
-R SumOfContiguousSquares(std::int64_t n, const R* x) {
-  R sum = 0;
+double SumOfContiguousSquares(std::int64_t n, const R* x) {
+  double sum = 0;
   const auto addSingly = [&](std::int64_t count) {
-    for (n -= count; count > 0; --count, ++x) sum += *x * *x;
+    for (n -= count; count > 0; --count, ++x) sum += double{*x} * double{*x};
   };
   addSingly(std::min(n, CountUnaligned(x)));
-  constexpr int kBlock = kBlockBytes / sizeof(R);
   if (const std::int64_t blocks = n / kBlock) {
     sum = SumOfBlocks(sum, blocks, x);
     x += blocks * kBlock;
@@ -97,20 +101,21 @@ R ScaledNorm(std::int64_t n, const R* x, std::int64_t increment) {
   return scale * std::sqrt(squares);
 }
 
-template <class R>
-R NormOfReals(std::int64_t n, const R* x, std::int64_t increment) {
-  const R sum = SumOfSquares(n, x, increment);
-  const bool isSafe = sum > std::numeric_limits<R>::min() && sum < std::numeric_limits<R>::max();
-  return isSafe ? std::sqrt(sum) : ScaledNorm(n, x, increment);
+/// Whether no square overflowed or vanished on the way to the sum. Those of singles never do.
+bool IsSafe(double sum) {
+  return sum > std::numeric_limits<double>::min() && sum < std::numeric_limits<double>::max();
 }
 
 }  // namespace
 
 template <class R>
-R SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
+double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
   if (increment == 1) return SumOfContiguousSquares(n, x);
-  R sum = 0;
-  for (std::int64_t i = 0; i < n; ++i) sum = Fma(x[i * increment], x[i * increment], sum);
+  double sum = 0;
+  for (std::int64_t i = 0; i < n; ++i) {
+    const double value = x[i * increment];
+    sum = Fma(value, value, sum);
+  }
   return sum;
 }
 
@@ -120,23 +125,27 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
   const std::int64_t count = *n;
   const std::int64_t increment = *incx;
   if (count <= 0 || increment <= 0) return 0;
-  if constexpr (!kIsComplex<T>) {
-    return count == 1 ? std::abs(*x) : NormOfReals(count, x, increment);
-  } else {
-    const R* parts = reinterpret_cast<const R*>(x);
-    constexpr int kShortest = PerPrecision<T>(0, 0, 4, 1);
-    if (increment == 1 && count >= kShortest) return NormOfReals(2 * count, parts, 1);
 
-    const R norms[] = {ScaledNorm(count, parts, 2 * increment),
-                       ScaledNorm(count, parts + 1, 2 * increment)};
-    return ScaledNorm(2, norms, 1);
+  // Complex numbers are twice as many real ones, or two strided vectors of them.
+  const R* const parts = reinterpret_cast<const R*>(x);
+  if (!kIsComplex<T> || increment == 1) {
+    const std::int64_t reals = kIsComplex<T> ? 2 * count : count;
+    if (reals == 1) return std::abs(*parts);
+    const double sum = SumOfSquares(reals, parts, increment);
+    return IsSafe(sum) ? std::sqrt(sum) : ScaledNorm(reals, parts, increment);
   }
+  const double sum =
+      SumOfSquares(count, parts, 2 * increment) + SumOfSquares(count, parts + 1, 2 * increment);
+  if (IsSafe(sum)) return std::sqrt(sum);
+  const R norms[] = {ScaledNorm(count, parts, 2 * increment),
+                     ScaledNorm(count, parts + 1, 2 * increment)};
+  return ScaledNorm(2, norms, 1);
 }
 
 #define QLAPACK_DEFINE(letter, T) template Real<T> VectorNorm2(const int*, const T*, const int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
-template float SumOfSquares(std::int64_t, const float*, std::int64_t);
+template double SumOfSquares(std::int64_t, const float*, std::int64_t);
 template double SumOfSquares(std::int64_t, const double*, std::int64_t);
 
 }  // namespace qlapack

@@ -25,9 +25,9 @@ void VectorScaleByValue(int n, CblasScalar<T> alpha, T* x, int incx);
 template <class T>
 Real<T> VectorNorm2(const int* n, const T* x, const int* incx);
 
-/// The plain sum of the squares of n real numbers, which may overflow.
+/// The plain sum of the squares of n real numbers. Those of doubles may overflow.
 template <class R>
-R SumOfSquares(std::int64_t n, const R* x, std::int64_t increment);
+double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment);
 
 /// Rotates each pair of elements: x := c x + s y and y := c y - s x. Increments as in VectorCopy.
 template <class T>
