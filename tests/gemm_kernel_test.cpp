@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -151,6 +153,32 @@ TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands)
               << m << " x " << n << ", k = " << k << ", conjugation " << conjugation;
         }
       }
+    }
+  }
+}
+
+/// Leaves large numbers where the next function keeps its variables.
+template <class R>
+[[gnu::noinline]] void SpoilStack(R large) {
+  R room[600 * 1024 / sizeof(R)];
+  std::fill(std::begin(room), std::end(room), large);
+  asm volatile("" : : "r"(room) : "memory");
+}
+
+// Some programs end at the first exception.
+TYPED_TEST(GemmKernel, RaisesNoExceptionsWhereATileHasNoRows) {
+  using T = typename TypeParam::Type;
+  using R = Real<T>;
+  constexpr int rows = 5 * GemmTraits<T>::kMr, columns = 2 * GemmTraits<T>::kNr, k = 3;
+  const R large = std::is_same_v<R, Half> ? R(65504) : std::numeric_limits<R>::max();
+  const std::vector<T> a(rows * k, T(2)), b(columns * k, T(2));
+  std::vector<T> c(rows * columns);
+  for (int m = 1; m <= rows; ++m) {
+    for (int n = 1; n <= columns; ++n) {
+      SpoilStack(large);
+      std::feclearexcept(FE_ALL_EXCEPT);
+      GemmKernelDispatch(0, k, a.data(), b.data(), c.data(), rows, m, n, T(2));
+      ASSERT_EQ(std::fetestexcept(FE_INVALID | FE_OVERFLOW), 0) << m << " x " << n;
     }
   }
 }

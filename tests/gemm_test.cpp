@@ -229,6 +229,17 @@ TEST(GemmPack, PutsEveryElementInItsPlace) {
   EXPECT_EQ(parts, packed(kPackedA, x));
 }
 
+// A packed B is cut at column 6144, here in the middle of the last thread's part.
+TEST(GemmPack, ServesThreadsWhosePartsCrossItsPieces) {
+  const int m = 33, n = 7000, k = GemmTraits<double>::kKc + 2;
+  const TestMatrix<double> a = RandomMatrix<double>(m, k, m), b = RandomMatrix<double>(k, n, k);
+  TestMatrix<double> expected(m, n, m), c = expected;
+  const probes::Threads scope(3);
+  Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, expected, 1.0, 0.0);
+  Multiply(kPackedB, kNoTrans, kNoTrans, a, b, c, 1.0, 0.0);
+  EXPECT_TRUE(HasSameBits(c, expected));
+}
+
 TEST(GemmArguments, ReportTheFirstFault) {
   // The matrices are NULL, so a call that goes on is noticed.
   struct {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <cstring>
 #include <utility>
 
 #include "gemm/tile.h"
@@ -9,16 +10,21 @@
 namespace qlapack {
 namespace {
 
-/// The lines of a packed operand as tiles read them: `Lines` at a time, in panels of `Panel`. Those
-/// after the last whole tile are copied to where it does no harm to read too much.
-template <class T, int Panel, int Lines>
+/// The lines of a packed operand as tiles read them: `Lines` at a time, in panels of `Panel`, and
+/// `Together` in one vector. Those after the last whole tile are copied, and repeated where a
+/// vector has room for more: whatever is calculated there happens in the matrix too, exceptions
+/// included.
+template <class T, int Panel, int Lines, int Together>
 class TileLines {
  public:
   TileLines(const T* packed, std::int64_t lines, std::int64_t k)
       : packed_(packed), whole_(lines - lines % Lines), k_(k) {
+    const std::int64_t lastPanel = (lines - 1) / Panel * Panel;
+    const std::int64_t end = (lines + Together - 1) / Together * Together;
     T* to = reinterpret_cast<T*>(rest_);
-    for (std::int64_t line = whole_; line < lines; line += Panel, to += Panel * k) {
-      Widen(packed + line * k, std::min<std::int64_t>(Panel, lines - line), to);
+    for (std::int64_t line = whole_; line < end; line += Panel, to += Panel * k) {
+      const std::int64_t from = std::min(line, lastPanel);
+      kWiden[std::min<std::int64_t>(Panel, lines - from) - 1](packed + from * k, k, to);
     }
   }
 
@@ -27,17 +33,20 @@ class TileLines {
   }
 
  private:
-  /// Copies a panel of `width` lines as one of `Panel` lines. In the place of those that it lacks
-  /// are elements of the next step.
-  void Widen(const T* from, std::int64_t width, T* to) const {
-    for (std::int64_t left = width * k_; left > 0; left -= width, from += width, to += Panel) {
-      if (left >= Panel) {
-        std::copy_n(from, Panel, to);
-      } else {
-        std::fill(std::copy_n(from, left, to), to + Panel, T());
-      }
+  /// Copies a panel of `Width` lines as one of `Panel` lines, of which the last ones are the same.
+  template <int Width>
+  static void Widen(const T* from, std::int64_t k, T* to) {
+    for (; k > 0; --k, from += Width, to += Panel) {
+      std::memcpy(static_cast<void*>(to), from, Width * sizeof(T));
+      Unroll<Panel - Width>([&](auto i) { to[Width + i] = from[Width - 1]; });
     }
   }
+
+  template <int... Before>
+  static constexpr auto WidenEach(std::integer_sequence<int, Before...>) {
+    return std::array{&Widen<Before + 1>...};
+  }
+  static constexpr auto kWiden = WidenEach(std::make_integer_sequence<int, Panel>());
 
   const T* packed_;
   std::int64_t whole_;
@@ -79,8 +88,8 @@ class Block {
  public:
   static void Add(std::int64_t k, const T* packedA, const T* packedB, T* c, std::int64_t ldc,
                   std::int64_t m, std::int64_t n, T alpha) {
-    const TileLines<T, GemmTraits<T>::kMr, kRows> a(packedA, m, k);
-    const TileLines<T, GemmTraits<T>::kNr, kColumns> b(packedB, n, k);
+    const TileLines<T, GemmTraits<T>::kMr, kRows, Rows<T>::kCount> a(packedA, m, k);
+    const TileLines<T, GemmTraits<T>::kNr, kColumns, 1> b(packedB, n, k);
     for (std::int64_t j = 0; j < n; j += kColumns) {
       const int columns = std::min<std::int64_t>(kColumns, n - j);
       for (std::int64_t i = 0; i < m; i += kRows) {
@@ -97,8 +106,12 @@ class Block {
     const TileFunction<T> add = kTiles[(groups - 1) * kColumns + columns - 1];
     if (rows == groups * Rows<T>::kCount) return add(k, a, b, c, ldc, alpha);
 
-    // A tile writes whole groups of rows, so here it works on a copy.
+    // A tile writes whole groups of rows, so here it works on a copy, which repeats the last row.
     T copy[kRows * kColumns];
+    for (int j = 0; j < columns; ++j) {
+      std::fill_n(copy + j * kRows + (groups - 1) * Rows<T>::kCount, Rows<T>::kCount,
+                  c[rows - 1 + j * ldc]);
+    }
     CopyTile<kRows>(rows, columns, c, ldc, copy, kRows);
     add(k, a, b, copy, kRows, alpha);
     CopyTile<kRows, T>(rows, columns, copy, kRows, c, ldc);

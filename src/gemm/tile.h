@@ -44,8 +44,9 @@ class Tile {
 
  public:
   static void Add(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc, T alpha) {
-    // C comes last, and may lie far away.
-    for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + j * ldc, 1);
+    // C comes last, and may lie far away. Its first rows mostly came with the tile above.
+    constexpr int kLast = Groups * kCount - 1;
+    for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + kLast + j * ldc, 1);
 
     Rows<T> sums[Columns][Groups];
     for (std::int64_t p = 0; p < k; ++p) AddStep(a + p * kMr, b + p * kNr, k, sums);
