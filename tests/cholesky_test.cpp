@@ -139,19 +139,6 @@ std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
   return packed;
 }
 
-/// Runs call(x) some times on the same numbers: timing must not show in the result.
-template <class T, class Call>
-void ExpectTheSameBitsInEveryRun(const TestMatrix<T>& input, const Call& call) {
-  const probes::Threads scope(4);
-  TestMatrix<T> first = input;
-  call(first);
-  for (int run = 0; run < 8; ++run) {
-    TestMatrix<T> again = input;
-    call(again);
-    ASSERT_TRUE(HasSameBits(again, first)) << "run " << run;
-  }
-}
-
 TYPED_TEST(Cholesky, GivesTheSameBitsInEveryRun) {
   const int n = 200;
   int info = 0;

@@ -8,12 +8,13 @@
 #include <random>
 
 #include "frame/reference.h"
-#include "lapack/lu/getrf_threaded.h"
+#include "lapack/lu/getrf.h"
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
+#include "support/settings.h"
 
 namespace qlapack {
 namespace {
@@ -25,6 +26,8 @@ TYPED_TEST_SUITE(Lu, Precisions);
 // The exported routines as a C program sees them.
 template <class T>
 constexpr auto kGetrf = PerPrecision<T>(sgetrf_, dgetrf_, cgetrf_, zgetrf_);
+template <class T>
+constexpr auto kGetri = PerPrecision<T>(sgetri_, dgetri_, cgetri_, zgetri_);
 template <class T>
 constexpr auto kGesv = PerPrecision<T>(sgesv_, dgesv_, cgesv_, zgesv_);
 
@@ -128,6 +131,34 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
     });
   }
   EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Lu, GivesTheSameBitsInEveryRun) {
+  using T = TypeParam;
+  const int n = 210;
+  TestMatrix<T> sparse = RandomMatrix<T>(n, n, n);  // its inverse has zeros, which have signs
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      if ((i + j) % 3 != 0) sparse(i, j) = 0;
+    }
+  }
+  for (const TestMatrix<T>& a : {RandomMatrix<T>(n, n, n), sparse}) {
+    ExpectTheSameBitsInEveryRun(a, [&](auto& x) {
+      std::vector<int> ipiv(n);
+      std::vector<T> work(n);
+      int info = 0;
+      EXPECT_EQ(lapack::Getrf(n, n, x.data.data(), n, ipiv.data()), 0);
+      kGetri<T>(&n, x.data.data(), &n, ipiv.data(), work.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+    });
+    ExpectTheSameBitsInEveryRun(RandomMatrix<T>(n, 20, n), [&](auto& x) {
+      TestMatrix<T> factors = a;
+      std::vector<int> ipiv(n);
+      int info = 0;
+      kGesv<T>(&n, &x.columns, factors.data.data(), &n, ipiv.data(), x.data.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+    });
+  }
 }
 
 TEST(Lu, GetrfDoesNotCallAMatrixWithNaNSingular) {

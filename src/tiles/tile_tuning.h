@@ -61,4 +61,16 @@ std::optional<TileTuning> PlanTiles(int n, Tune tune) {
   return TileTuning{threads, tune(n, threads, kInverseTileOrder), tune(n, threads, kInverseWindow)};
 }
 
+/// The tiles to work with under a plan: a few threads want larger ones than the tables have, which
+/// were made for many. Measured with 4 and 8 threads on orders from 64 to 2000, by `qlapack-bench
+/// getri potri`.
+inline TileTuning TilesToUse(int n, TileTuning plan) {
+  constexpr int kFewThreads = 8;
+  if (plan.threads > 1 && plan.threads <= kFewThreads) {
+    plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), 128));
+  }
+  plan.window = std::min(plan.window, (n + plan.tileOrder - 1) / plan.tileOrder);
+  return plan;
+}
+
 }  // namespace qlapack

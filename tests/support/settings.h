@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include "support/matrices.h"
 #include "support/probes.h"
 
 namespace qlapack {
@@ -44,6 +45,19 @@ void InsideParallelRegions(const Check& check) {
     check();
   }
   omp_set_max_active_levels(1);
+}
+
+/// Runs call(x) some times on the same numbers: timing must not show in the result.
+template <class T, class Call>
+void ExpectTheSameBitsInEveryRun(const TestMatrix<T>& input, const Call& call) {
+  const probes::Threads scope(4);
+  TestMatrix<T> first = input;
+  call(first);
+  for (int run = 0; run < 8; ++run) {
+    TestMatrix<T> again = input;
+    call(again);
+    ASSERT_TRUE(HasSameBits(again, first)) << "run " << run;
+  }
 }
 
 }  // namespace qlapack

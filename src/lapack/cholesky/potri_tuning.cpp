@@ -1,7 +1,5 @@
 #include "lapack/cholesky/potri_tuning.h"
 
-#include <algorithm>
-
 #include "frame/element.h"
 
 namespace qlapack {
@@ -92,16 +90,10 @@ int PotriTune(int n, int threads, int kind) {
   return kTune(n, threads, kind);
 }
 
-/// A few threads want larger tiles than the tables have, which were made for many. Measured with 4
-/// and 8 threads, `qlapack-bench potri`, on orders from 64 to 2000.
 template <class T>
 std::optional<TileTuning> PlanPotri(int n) {
-  constexpr int kFewThreads = 8;
-  std::optional<TileTuning> plan = PlanTiles(n, PotriTune<T>);
-  if (plan && plan->threads > 1 && plan->threads <= kFewThreads) {
-    plan->tileOrder = std::max(plan->tileOrder, std::min(16 * (n / 128 + 2), 128));
-  }
-  return plan;
+  const std::optional<TileTuning> plan = PlanTiles(n, PotriTune<T>);
+  return plan ? std::optional(TilesToUse(n, *plan)) : std::nullopt;
 }
 
 #define QLAPACK_DEFINE(letter, T)           \

@@ -1,16 +1,203 @@
-// ?GETRF: P L U of a general matrix, with partial pivoting.
+// ?GETRF: P L U of a general matrix, with partial pivoting. Panel k is block column k from its
+// diagonal block down:
+//
+//     for k = 0, 1, ...
+//       P(k) L(:,k) U(k,k) = panel k
+//       A(:,j) = P(k)^T A(:,j)              for j > k, and for L where j < k
+//       U(k,j) = L(k,k)^-1 A(k,j)           for j > k
+//       A(i,j) = A(i,j) - L(i,k) U(k,j)     for i, j > k
+//
+// LuTaskDag hands these steps out to threads and to teams of them.
+
+#include "lapack/lu/getrf.h"
 
 #include <algorithm>
 #include <optional>
 
 #include "frame/arguments.h"
+#include "lapack/lu/getrf2_tuning.h"
 #include "lapack/lu/getrf_reference.h"
-#include "lapack/lu/getrf_threaded.h"
 #include "lapack/lu/getrf_tuning.h"
 #include "qlapack.h"
+#include "tiles/matrix.h"
+#include "tiles/view.h"
 
 namespace qlapack {
 namespace {
+
+/// What the teams of a region share, readied; empty when memory is short.
+Buffer<LuTeam> SetUpTeams(const TeamPartition& partition) {
+  auto teams = AllocateZeroed<LuTeam>(partition.TeamCount());
+  for (int i = 0; teams && i < partition.TeamCount(); ++i) {
+    BarrierInit(&teams[i].barrier, i == 0 ? partition.panelTeam : partition.updateTeam);
+  }
+  return teams;
+}
+
+template <class T>
+class Factorization {
+ public:
+  Factorization(const LuPanel<T>& matrix, const GetrfPlan& plan)
+      : a_{matrix.a, matrix.rows, matrix.columns, matrix.lda},
+        ipiv_(matrix.ipiv),
+        nb_(plan.blockSize),
+        panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
+        teams_(plan.teams),
+        slots_(teams_.threads),
+        graph_(panels_, (a_.columns + nb_ - 1) / nb_),
+        leafWidths_(LeafWidths()),
+        shared_(SetUpTeams(teams_)),
+        packed_(plan.packsPanels
+                    ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
+                    : nullptr) {}
+
+  /// The message that says which memory is missing; NULL when the work can begin.
+  const char* Fault() const {
+    if (!slots_.IsAllocated()) {
+      return "GETRF_ORV_THREAD: memory allocation error for work arrays, getrf netlib will be used";
+    }
+    if (!graph_.IsAllocated()) {
+      return "GETRF_ORV_THREAD: dag initialization failed, getrf netlib will be used";
+    }
+    if (!leafWidths_) {
+      return "GETRF_ORV_THREAD: memory allocation error for array of blocksizes, getrf netlib will "
+             "be used";
+    }
+    if (!shared_) {
+      return "GETRF_ORV_THREAD: memory allocation error for array of barriers, getrf netlib will "
+             "be used";
+    }
+    return nullptr;
+  }
+
+  /// Returns INFO.
+  int Run() {
+    const int threads = teams_.threads;
+    info_ = Getrf2TeamThread(Panel(0), {threads, ThreadPolicyAll});
+    if (packed_) {
+      OnWorkers(threads, [&](int member, int members) { Pack(0, {nullptr, members, member}); });
+    }
+    OnWorkers(threads, [&](int member, int members) { Work(member, members); });
+
+    for (int i = nb_; i < std::min(a_.rows, a_.columns); ++i) ipiv_[i] += i / nb_ * nb_;
+    return info_;
+  }
+
+ private:
+  /// What each of `threads` threads does.
+  void Work(int thread, int threads) {
+    // With fewer threads than planned, the teams would wait for members that never come.
+    const TeamPartition teams = threads < teams_.threads ? TeamPartition{threads} : teams_;
+    LuWorker worker(graph_, teams, shared_.get(), thread);
+    WorkOn(worker, [this](const LuTask& task) {
+      const auto& [k, j, team] = task;
+      if (k == j) {
+        FactorPanel(k, team);
+      } else if (k < j) {
+        Update(k, j, team);
+      } else {
+        Interchange(k, j);
+      }
+    });
+  }
+
+  void FactorPanel(int k, const Team& team) {
+    const LuPanel<T> panel = Panel(k);
+    const int info = team.members == 1 ? Getrf2Alone(panel)
+                                       : Getrf2TeamRecursive(panel, leafWidths_[k], team, slots_);
+    // One panel is factored at a time, from the left: the first zero pivot stays.
+    if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
+    team.Wait();
+    if (packed_ && k < panels_ - 1) Pack(k, team);
+  }
+
+  void Update(int k, int j, const Team& team) const {
+    const View<T> u = Block(k, j);
+    if (team.IsLeader()) {
+      Interchange(k, j);
+      Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
+    }
+    team.Wait();
+    const Range mine = RowsBelow(k, team);
+    if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
+  }
+
+  /// Interchanges the rows of block column j as panel k did.
+  void Interchange(int k, int j) const {
+    const LuPanel<T> panel = Panel(k);
+    const View<T> block = Block(k, j);
+    const int first = 1;
+    const int last = std::min(panel.rows, panel.columns);
+    Laswp(&block.columns, block.data, &block.ld, &first, &last, panel.ipiv, &first);
+  }
+
+  // ---- blocks of the matrix
+
+  int RowsFrom(int i) const { return a_.rows - i * nb_; }
+  int Width(int j) const { return std::min(nb_, a_.columns - j * nb_); }
+
+  View<T> Block(std::int64_t i, std::int64_t j) const {
+    return a_.Block(i * nb_, j * nb_, std::min(nb_, RowsFrom(i)), Width(j));
+  }
+  LuPanel<T> Panel(int k) const {
+    return {RowsFrom(k), Width(k), Block(k, k).data, a_.ld, ipiv_ + k * nb_};
+  }
+
+  /// Some of the rows below the diagonal block of panel k, in block column j.
+  View<T> Rows(std::int64_t k, Range rows, std::int64_t j) const {
+    return a_.Block((k + 1) * nb_ + rows.begin, j * nb_, rows.Count(), Width(j));
+  }
+  /// A member's part of these rows.
+  Range RowsBelow(int k, const Team& team) const {
+    return TeamSliceRule(std::max(0, RowsFrom(k + 1)), GemmRegisterBlockM<T>(), team.members,
+                         team.rank);
+  }
+
+  // ---- packed panels: packed once, L serves all updates by the panel
+
+  /// There is room for the panels that are in use at once.
+  std::int64_t PackedSize() const { return std::int64_t{nb_} * std::max(0, RowsFrom(1)); }
+  T* PackedRows(int k, Range rows) const {
+    return packed_.get() + k % LuTaskDag::kWindow * PackedSize() + rows.begin * nb_;
+  }
+
+  void Pack(int k, const Team& team) const {
+    const Range mine = RowsBelow(k, team);
+    if (mine.Count() == 0) return;
+    const View<T> l = Rows(k, mine, k);
+    PackLeftFactor(l, l, PackedRows(k, mine));
+  }
+  /// Some rows of L in panel k, as products take them.
+  View<const T> FactorL(int k, Range rows) const {
+    View<T> l = Rows(k, rows, k);
+    if (packed_) {
+      l.data = PackedRows(k, rows);
+      l.packed = kPackedA;
+    }
+    return l;
+  }
+
+  /// The width up to which the panel team does not split each panel.
+  Buffer<int> LeafWidths() const {
+    auto widths = AllocateBuffer<int>(panels_);
+    for (int k = 1; widths && k < panels_; ++k) {
+      widths[k] = Getrf2Tune<T>(RowsFrom(k), Width(k), teams_.panelTeam, kGetrf2LeafWidth);
+    }
+    return widths;
+  }
+
+  const View<T> a_;
+  int* const ipiv_;
+  const int nb_;
+  const int panels_;
+  const TeamPartition teams_;
+  const PivotSlots<T> slots_;
+  LuTaskDag graph_;
+  const Buffer<int> leafWidths_;
+  const Buffer<LuTeam> shared_;
+  const Buffer<T> packed_;
+  int info_ = 0;
+};
 
 /// How to factor an m x n matrix by block columns; none where the reference routine serves better.
 template <class T>
@@ -48,9 +235,21 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
 }
 
 }  // namespace
+
+template <class T>
+int GetrfThreaded(const LuPanel<T>& matrix, const GetrfPlan& plan) {
+  Factorization<T> factorization(matrix, plan);
+  if (const char* const fault = factorization.Fault()) {
+    OrvInform(fault);
+    return GetrfReference(matrix, plan.budget);
+  }
+  return factorization.Run();
+}
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                               \
+  template int qlapack::GetrfThreaded(const LuPanel<T>&, const GetrfPlan&);                     \
   void letter##getrf_(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info) { \
     qlapack::Getrf(m, n, a, lda, ipiv, info);                                                   \
   }

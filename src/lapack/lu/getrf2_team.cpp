@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "frame/blas.h"
 #include "gemm/gemm_team.h"
 #include "lapack/lu/getrf2_tuning.h"
 #include "lapack/lu/getrf_reference.h"

@@ -1,7 +1,7 @@
 // The order of work when a matrix is inverted from its LU factors.
 #pragma once
 
-#include "tiles/triangular_inverse_graph.h"
+#include "lapack/lu/triangular_inverse_graph.h"
 
 namespace qlapack {
 

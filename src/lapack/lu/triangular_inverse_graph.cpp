@@ -1,4 +1,4 @@
-#include "tiles/triangular_inverse_graph.h"
+#include "lapack/lu/triangular_inverse_graph.h"
 
 #include <algorithm>
 
