@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qlapack.h"
@@ -98,8 +99,8 @@ void ExpectSameBits(int m, int n) {
 }
 
 TYPED_TEST(LasrTest, GivesTheBitsOfOneRotationAfterTheOther) {
-  for (const int m : {1, 7, 25, 150}) {
-    for (const int n : {1, 7, 25, 150}) ExpectSameBits<TypeParam>(m, n);
+  for (const auto& [m, n] : {std::pair(1, 1), {1, 9}, {9, 1}, {25, 25}, {150, 47}, {47, 150}}) {
+    ExpectSameBits<TypeParam>(m, n);
   }
 }
 

@@ -58,10 +58,12 @@ struct Run {
 /// Where the numbers of a line lie: those of a column side by side, those of a row apart, with the
 /// two parts of a complex number together.
 struct SideBySide {
+  static constexpr int kTogether = 1024;  // more than a vector holds
   std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i; }
 };
 template <int Parts>
 struct Apart {
+  static constexpr int kTogether = Parts;
   std::ptrdiff_t distance;
   std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i / Parts * distance + i % Parts; }
 };
@@ -73,9 +75,8 @@ inline constexpr int kWidestStrip = std::is_same_v<Place, SideBySide> ? 4 * kLan
 /// Rotates `Count` numbers of each line. All are rounded alike, whichever vectors they are in.
 template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
 void RotateStrip(Run<R> run, Place place) {
-  constexpr int kBytes = std::min<int>(Count * sizeof(R), kVectorBytes);
-  constexpr bool kHasVectors = std::is_same_v<Place, SideBySide> && kBytes >= 16;
-  using V = std::conditional_t<kHasVectors, Vector<R, kBytes>, R>;
+  constexpr int kBytes = std::min<int>(std::min(Count, Place::kTogether) * sizeof(R), kVectorBytes);
+  using V = std::conditional_t<kBytes >= 16, Vector<R, kBytes>, R>;
   constexpr int kEach = sizeof(V) / sizeof(R);
 
   const auto load = [&](V& to, const R* line, int i) {
