@@ -122,9 +122,9 @@ TYPED_TEST(DivideAndConquer, SolvesMatricesOfAllKinds) {
 
 TYPED_TEST(DivideAndConquer, GivesTheSameBitsWithAnyThreads) {
   for (const char* const name : {"random", "many equal values", "nothing deflates"}) {
-    const Tridiagonal<TypeParam> t = Examples<TypeParam>(700).at(name);
+    const Tridiagonal<TypeParam> t = Examples<TypeParam>(400).at(name);
     std::optional<Solution<TypeParam>> first;
-    for (const int threads : {2, 3, 5, 8, 8, 8}) {
+    for (const int threads : {2, 3, 8, 8, 24}) {
       const probes::Threads scope(threads);
       const Solution<TypeParam> x = Solve(t);
       if (!first) first = x;

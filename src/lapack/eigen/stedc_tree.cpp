@@ -103,9 +103,13 @@ class DivideAndConquer {
     RunSteps(merges_.get(), count, team);
   }
 
+  /// Each merge ranks the members anew, so that small ones, which are for a few, go to others.
   void RunSteps(Merge<R>* merges, int count, const Team& team) {
     const auto run = [&](void (Merge<R>::*step)(const Team&)) {
-      for (int i = 0; i < count; ++i) (merges[i].*step)(team);
+      for (int i = 0; i < count; ++i) {
+        const int rank = (team.rank + i * team.members / count) % team.members;
+        (merges[i].*step)({team.barrier, team.members, rank});
+      }
     };
     run(&Merge<R>::SetAside);
     team.Wait();

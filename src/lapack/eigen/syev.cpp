@@ -37,52 +37,59 @@ bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, con
   }
 }
 
+/// Returns INFO.
+template <class T>
+int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<T>* w, T* work,
+                 int lwork, Real<T>* rwork, const Reduction& plan) {
+  const bool wantsVectors = Lsame(jobz, "V");
+
+  // 1. Scale.
+  const Real<T> factor = ScaleIntoRange(uplo, n, a, lda);
+
+  // 2. Reduce: A = Q T Q^H, with Q in the place of A if vectors are wanted.
+  const TridiagonalForm<T> t(n, w, work, rwork);
+  const int rest = work + lwork - t.rest;
+  if (plan.stages == 2) {
+    lapack::Sytrd2Stage(*jobz, uplo, n, a, lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
+                        t.rest + plan.reflectors, rest - plan.reflectors);
+  } else {
+    lapack::Sytrd(uplo, n, a, lda, t.d, t.e, t.tau, t.rest, rest);
+    if (wantsVectors) lapack::Orgtr(uplo, n, a, lda, t.tau, t.rest, rest);
+  }
+
+  // 3. Solve: T = S W S^T, with Q S in the place of Q.
+  int info = 0;
+  if (wantsVectors) {
+    Steqr("V", &n, t.d, t.e, a, &lda, t.e + n, &info);
+  } else {
+    info = lapack::Sterf(n, t.d, t.e);
+  }
+
+  // 4. Scale back.
+  ScaleBack(factor, n, info, w);
+  return info;
+}
+
 template <class T>
 void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int* lda, Real<T>* w,
           T* work, const int* lwork, Real<T>* rwork, int* info) {
   if (!CheckSyev(jobz, uplo, order, a, lda, w, work, lwork, rwork, info)) return;
   constexpr std::int64_t kVectorsInWork = TridiagonalForm<T>::kVectorsInWork;
-  const int n = *order;
-  const bool wantsVectors = Lsame(jobz, "V");
+  const std::int64_t n = *order;
   const Reduction plan = PlanReduction<T>(jobz, uplo, n);
   const std::int64_t optimum = std::max<std::int64_t>(
-      1, kVectorsInWork * n + std::max<std::int64_t>(plan.reflectors + plan.work, 2 * n - 2));
+      1, kVectorsInWork * n + std::max(plan.reflectors + plan.work, 2 * n - 2));
   if (*lwork == -1) {
     *work = WorkspaceAnswer<T>(optimum);
-    return;
-  }
-  if (n == 0) return;
-  if (n == 1) {
+  } else if (n == 1) {
     *w = std::real(*a);
     *work = kVectorsInWork;
-    if (wantsVectors) *a = 1;
-    return;
+    if (Lsame(jobz, "V")) *a = 1;
+  } else if (n > 1) {
+    *info = SolveInSteps(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
+                         *lwork >= optimum ? plan : Reduction{.stages = 1});
+    *work = WorkspaceAnswer<T>(optimum);
   }
-
-  // 1. Scale.
-  const Real<T> factor = ScaleIntoRange(uplo, n, a, *lda);
-
-  // 2. Reduce: A = Q T Q^H, with Q in the place of A if vectors are wanted.
-  const TridiagonalForm<T> t(n, w, work, rwork);
-  const int rest = *lwork - kVectorsInWork * n;
-  if (plan.stages == 2 && *lwork >= optimum) {
-    lapack::Sytrd2Stage(*jobz, uplo, n, a, *lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
-                        t.rest + plan.reflectors, rest - plan.reflectors);
-  } else {
-    lapack::Sytrd(uplo, n, a, *lda, t.d, t.e, t.tau, t.rest, rest);
-    if (wantsVectors) lapack::Orgtr(uplo, n, a, *lda, t.tau, t.rest, rest);
-  }
-
-  // 3. Solve: T = S W S^T, with Q S in the place of Q.
-  if (wantsVectors) {
-    Steqr(jobz, order, t.d, t.e, a, lda, t.e + n, info);
-  } else {
-    *info = lapack::Sterf(n, t.d, t.e);
-  }
-
-  // 4. Scale back.
-  ScaleBack(factor, n, *info, w);
-  *work = WorkspaceAnswer<T>(optimum);
 }
 
 }  // namespace

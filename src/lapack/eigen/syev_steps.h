@@ -15,8 +15,8 @@ int SyevPathSelect(bool wantsVectors, int n, int threads);
 /// How a matrix is reduced, and the room that takes.
 struct Reduction {
   int stages;
-  std::int64_t reflectors;  ///< of the second stage, or all of Q; for two stages only
-  std::int64_t work;
+  std::int64_t reflectors = 0;  ///< of the second stage, or all of Q; for two stages only
+  std::int64_t work = 0;
 };
 
 /// Asks the exported routines. Takes one stage where the sizes for two don't fit their arguments.

@@ -132,38 +132,20 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalForm<T>& t, T*
   return info;
 }
 
+/// Works in `work` with its `lwork` elements, which may be more than an int counts.
 template <class T>
-void Syevd(const SyevdArguments<T>& x) {
-  if (!CheckSyevd(x)) return;
-  constexpr std::int64_t kVectorsInWork = TridiagonalForm<T>::kVectorsInWork;
+void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, std::int64_t lwork) {
   const std::int64_t n = *x.n;
   const bool wantsVectors = Lsame(x.jobz, "V");
-  const Workspace least = LeastWorkspace<T>(wantsVectors, n);
-  if (n <= 1) {
-    if (x.IsQuery()) return x.Answer(least.work, least.rwork, least.iwork);
-    if (n == 0) return;
-    *x.w = std::real(*x.a);
-    if (wantsVectors) *x.a = 1;
-    return;
-  }
-  Reduction plan = PlanReduction<T>(x.jobz, x.uplo, n);
-  const Workspace best = BestWorkspace<T>(least, plan, n);
-  const std::int64_t answer = best.work <= std::numeric_limits<int>::max() ? best.work : least.work;
-  if (x.IsQuery()) return x.Answer(answer, best.rwork, best.iwork);
-
-  const Buffer<T> own = *x.lwork < best.work ? AllocateBuffer<T>(best.work) : nullptr;
-  T* const work = own ? own.get() : x.work;
-  const std::int64_t lwork = own ? best.work : *x.lwork;
-  if (lwork < best.work) plan = {.stages = 1, .reflectors = 0, .work = 0};
 
   // 1. Scale.
   const Real<T> factor = ScaleIntoRange(x.uplo, n, x.a, *x.lda);
 
   // 2. Reduce: A = Q T Q^H.
   const TridiagonalForm<T> t(n, x.w, work, x.rwork);
-  T* const q = t.rest;  // of a reduction in two stages
+  T* const q = t.rest;  // of a reduction in two stages; one stage leaves reflectors in A
   T* const z = q + plan.reflectors;
-  const std::int64_t rest = lwork - kVectorsInWork * n - plan.reflectors;
+  const std::int64_t rest = work + lwork - z;
   if (plan.stages == 2) {
     lapack::Sytrd2Stage(wantsVectors ? 'U' : 'N', x.uplo, n, x.a, *x.lda, t.d, t.e, t.tau, q,
                         plan.reflectors, z, AsInt(rest));
@@ -179,6 +161,7 @@ void Syevd(const SyevdArguments<T>& x) {
     GemmComputeWrapper(kPackedNone, kNoTrans, kNoTrans, n, n, n, q, n, z, n, x.a, *x.lda, T(1),
                        T(0));
   } else if (wantsVectors) {
+    // The least WORK of a complex matrix has no room left, but RWORK has.
     T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
     const std::int64_t length = kIsComplex<T> ? (*x.lrwork - n) / 2 : rest - n * n;
     lapack::Ormtr(x.uplo, n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
@@ -187,6 +170,33 @@ void Syevd(const SyevdArguments<T>& x) {
 
   // 5. Scale back.
   ScaleBack(factor, n, *x.info, x.w);
+}
+
+template <class T>
+void Syevd(const SyevdArguments<T>& x) {
+  if (!CheckSyevd(x)) return;
+  const std::int64_t n = *x.n;
+  const bool wantsVectors = Lsame(x.jobz, "V");
+  const Workspace least = LeastWorkspace<T>(wantsVectors, n);
+  if (n <= 1) {
+    if (x.IsQuery()) return x.Answer(least.work, least.rwork, least.iwork);
+    if (n == 0) return;
+    *x.w = std::real(*x.a);
+    if (wantsVectors) *x.a = 1;
+    return;
+  }
+  const Reduction plan = PlanReduction<T>(x.jobz, x.uplo, n);
+  const Workspace best = BestWorkspace<T>(least, plan, n);
+  const std::int64_t answer = best.work <= std::numeric_limits<int>::max() ? best.work : least.work;
+  if (x.IsQuery()) return x.Answer(answer, best.rwork, best.iwork);
+
+  const Buffer<T> own = *x.lwork < best.work ? AllocateBuffer<T>(best.work) : nullptr;
+  if (own) {
+    SolveInSteps(x, plan, own.get(), best.work);
+  } else {
+    const bool isEnough = *x.lwork >= best.work;
+    SolveInSteps(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
+  }
   x.Answer(answer, best.rwork, least.iwork);
 }
 
