@@ -1,0 +1,77 @@
+#include "householder/block_reflector.h"
+
+#include <algorithm>
+
+#include "matcopy/matcopy.h"
+
+namespace qlapack {
+
+template <class T>
+void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v) {
+  const auto& [data, m, k, ld, isAdjoint, packed] = stored;
+  const int alone = 1, self = 0;
+  const T one = 1;
+  OmatcopyTeam("C", isAdjoint ? "C" : "N", isAdjoint ? &k : &m, isAdjoint ? &m : &k, &one, data,
+               &ld, v, &m, &alone, &self);
+  for (int j = 0; j < k; ++j) {
+    T* const column = v + std::int64_t{j} * m;
+    T* const unit = column + (isBackward ? m - k + j : j);
+    if (isBackward) {
+      std::fill(unit, column + m, T(0));
+    } else {
+      std::fill(column, unit, T(0));
+    }
+    *unit = 1;
+  }
+}
+
+/// T begins as V^H V. Each column becomes T(0:i, i) = -tau(i) T(0:i, 0:i) V^H v(i).
+template <class T>
+void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t) {
+  GemmComputeWrapper(kPackedNone, kConjTrans, kNoTrans, k, k, rows, v, rows, v, rows, t, k, T(1),
+                     T(0));
+  // Seen in the opposite order, backward reflectors are forward ones.
+  const std::int64_t step = isBackward ? -1 : 1;
+  T* const first = isBackward ? t + std::int64_t{k} * k - 1 : t;
+  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return first[step * (i + j * k)]; };
+  for (int i = 0; i < k; ++i) {
+    const T factor = -tau[isBackward ? k - 1 - i : i];
+    for (int j = 0; j < i; ++j) {
+      const T coupling = factor * at(j, i);
+      for (int l = 0; l < j; ++l) at(l, i) += at(l, j) * coupling;
+      at(j, i) = at(j, j) * coupling;
+    }
+    at(i, i) = -factor;
+    for (int j = i + 1; j < k; ++j) at(j, i) = 0;
+  }
+}
+
+template <class T>
+BlockReflector<T>::BlockReflector(int rows, int k, const T* v, const T* t, bool isForAdjoints,
+                                  T* room)
+    : t_{t, k, k, k} {
+  const View<const T> plain = {v, rows, k, rows};
+  const View<T> block = {nullptr, 0, 0, 0, isForAdjoints};
+  v_ = PackLeftFactor(plain, block, room);
+  adjointOfV_ = PackLeftFactor(plain.Adjoint(), block, room + std::int64_t{rows} * k);
+}
+
+template <class T>
+void BlockReflector<T>::Apply(Op op, const View<T>& c, T* work) const {
+  const int k = t_.rows;
+  const View<T> product = {work, k, c.columns, c.isAdjoint ? c.columns : k, c.isAdjoint};
+  View<T> factor = product;
+  factor.data += std::int64_t{k} * c.columns;
+  Multiply(1, adjointOfV_, c, 0, product);
+  Multiply(1, op == Op::None ? t_ : t_.Adjoint(), product, 0, factor);
+  SubtractProduct(v_, factor, c);
+}
+
+#define QLAPACK_DEFINE(letter, T)                                \
+  template void WriteOutReflectors(const Operand<T>&, bool, T*); \
+  template void FormT(int, int, const T*, const T*, bool, T*);   \
+  template class BlockReflector<T>;
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,48 @@
+// Products of reflectors, H = H(1) H(2) ... = I - V T V^H, from what a factorization leaves.
+#pragma once
+
+#include <cstdint>
+
+#include "tiles/view.h"
+
+namespace qlapack {
+
+/// Which factorization the reflectors are from. Those of a row factorization are those of the
+/// column factorization of A^H, with the same TAU and T: seen in the adjoint view, there are only
+/// two.
+struct Direction {
+  bool isRow;
+  bool isBackward;  ///< the unit elements of V stand at its far end, and T is lower triangular
+};
+inline constexpr Direction kQr = {false, false}, kQl = {false, true}, kLq = {true, false},
+                           kRq = {true, true};
+
+/// Copies reflectors to `v` without gaps, and writes out what isn't stored: the unit elements and
+/// the zeros beside them. `stored` is the block of A that holds them as columns: for a row
+/// factorization the adjoint view.
+template <class T>
+void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v);
+
+/// T, k x k without gaps and with zeros in the other triangle, for k reflectors written out.
+template <class T>
+void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t);
+
+/// H packed for products: made ready once, it is applied to many blocks, by many threads at a time.
+template <class T>
+class BlockReflector {
+ public:
+  /// The elements that the packed form of k reflectors takes.
+  static std::int64_t Room(int rows, int k) { return 2 * std::int64_t{rows} * k; }
+
+  /// From V and T as above, of which T has to stay. `isForAdjoints` tells that the blocks will be
+  /// adjoint views, as where H is applied from the right: C H is (H^H C^H)^H.
+  BlockReflector(int rows, int k, const T* v, const T* t, bool isForAdjoints, T* room);
+
+  /// C := H C or H^H C. `work` has room for 2 k elements for each column of C.
+  void Apply(Op op, const View<T>& c, T* work) const;
+
+ private:
+  View<const T> v_, adjointOfV_, t_;
+};
+
+}  // namespace qlapack

@@ -1,0 +1,37 @@
+// Q R of a panel, with Q = H(1) H(2) ... = I - V T V^H ready to be applied to other blocks.
+#pragma once
+
+#include <cstdint>
+
+#include "frame/element.h"
+#include "threads/team.h"
+
+namespace qlapack {
+
+/// A panel to factor, and where its factors go. It has no more columns than rows.
+template <class T>
+struct QrPanel {
+  int rows;
+  int columns;
+  T* v;  ///< holds the panel; receives V, with its unit diagonal and the zeros above written out
+  int ldv;
+  T* r;  ///< columns x columns without gaps; receives R, with zeros below the diagonal
+  T* t;  ///< likewise for T; its diagonal is TAU
+};
+
+/// The elements of work memory that a team needs for panels of so many columns.
+std::int64_t QrPanelRoom(int columns, int members);
+
+/// Factors the panel by a team, whose members all call this. Each works on rows of its own.
+///
+/// There is no closing barrier: members that go on to read the factors wait first.
+template <class T>
+void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room);
+
+/// The same by the calling thread alone.
+template <class T>
+void Geqrt(const QrPanel<T>& panel, T* room) {
+  GeqrtTeam(kAlone, panel, room);
+}
+
+}  // namespace qlapack

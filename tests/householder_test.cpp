@@ -1,0 +1,161 @@
+// Panels with T, and block reflectors, against the reference routines.
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "frame/blas.h"
+#include "householder/block_reflector.h"
+#include "householder/panel.h"
+#include "support/matrices.h"
+#include "support/threads.h"
+
+namespace qlapack {
+namespace fortran {
+
+// clang-format off
+template <class T> using Geqr2Call = void(const int*, const int*, T*, const int*, T*, T*, int*);
+template <class T> using LarftCall = void(const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, Length, Length);
+template <class T> using LarfbCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, const int*, T*, const int*, T*, const int*, Length, Length, Length, Length);
+// clang-format on
+QLAPACK_FORTRAN_ALIKE(geqr2, Geqr2Call)
+QLAPACK_FORTRAN_ALIKE(larft, LarftCall)
+QLAPACK_FORTRAN_ALIKE(larfb, LarfbCall)
+
+}  // namespace fortran
+
+namespace {
+
+template <class T>
+class Householder : public testing::Test {};
+TYPED_TEST_SUITE(Householder, Precisions);
+
+constexpr double kRounding = 200;
+
+/// V and R where LAPACK leaves them, TAU, and T.
+template <class T>
+struct Factored {
+  TestMatrix<T> a;
+  std::vector<T> tau;
+  TestMatrix<T> t;
+};
+
+template <class T>
+Factored<T> ByReference(TestMatrix<T> a) {
+  const int n = a.columns;
+  std::vector<T> tau(n), work(n);
+  int info = 0;
+  fortran::geqr2<T>(&a.rows, &n, a.data.data(), &a.ld, tau.data(), work.data(), &info);
+  TestMatrix<T> t(n, n, n);
+  fortran::larft<T>("F", "C", &a.rows, &n, a.data.data(), &a.ld, tau.data(), t.data.data(), &n, 1,
+                    1);
+  return {a, tau, t};
+}
+
+template <class T>
+Factored<T> ByTeam(TestMatrix<T> a, int members) {
+  const int n = a.columns;
+  TestMatrix<T> r(n, n, n, 7), t(n, n, n, 7);
+  std::vector<T> room(QrPanelRoom(n, members), std::numeric_limits<Real<T>>::quiet_NaN());
+  const QrPanel<T> panel = {a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()};
+  TeamBarrierArea barrier;
+  BarrierInit(&barrier, members);
+  OnThreads(members, [&](int rank) { GeqrtTeam({&barrier, members, rank}, panel, room.data()); });
+  std::vector<T> tau(n);
+  for (int j = 0; j < n; ++j) {
+    tau[j] = t(j, j);
+    for (int i = 0; i <= j; ++i) EXPECT_EQ(a(i, j), T(i == j)) << "V(" << i << ", " << j << ")";
+    for (int i = 0; i <= j; ++i) a(i, j) = r(i, j);
+    for (int i = j + 1; i < n; ++i) EXPECT_EQ(r(i, j), T(0));
+  }
+  return {a, tau, t};
+}
+
+TYPED_TEST(Householder, PanelsAreFactoredAsByTheReference) {
+  struct Shape {
+    int rows, columns;
+  };
+  for (const auto [rows, columns] :
+       {Shape{1, 1}, {5, 1}, {8, 8}, {9, 9}, {40, 33}, {500, 17}, {2000, 50}}) {
+    const auto a = RandomMatrix<TypeParam>(rows, columns, rows + 3);
+    const auto expected = ByReference(a);
+    for (const int members : {1, 2, 3, 5}) {
+      SCOPED_TRACE(testing::Message() << rows << " x " << columns << ", " << members << " members");
+      const auto actual = ByTeam(a, members);
+      EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
+      EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+      EXPECT_LE(Difference(actual.t.data, expected.t.data), kRounding);
+      EXPECT_TRUE(HasSameBits(actual.a, ByTeam(a, members).a));
+    }
+  }
+}
+
+/// Sums of squares tell nothing about columns that are very large or very small.
+TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
+  using R = Real<TypeParam>;
+  const R large = std::sqrt(std::numeric_limits<R>::max()), small = 1 / large;
+  auto a = RandomMatrix<TypeParam>(200, 20, 200);
+  for (int i = 0; i < a.rows; ++i) {
+    a(i, 1) *= large / 1000;
+    a(i, 2) *= large * 1000;
+    a(i, 3) = 0;
+    a(i, 4) *= small * small;
+    a(i, 9) = i > 9 ? small : 1;
+  }
+  const auto expected = ByReference(a);
+  for (const int members : {1, 3}) {
+    const auto actual = ByTeam(a, members);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    for (int j = 0; j < a.columns; ++j) {
+      const auto column = [&](const TestMatrix<TypeParam>& x) {
+        return std::vector<TypeParam>(&x.data[j * a.ld], &x.data[(j + 1) * a.ld]);
+      };
+      EXPECT_LE(Difference(column(actual.a), column(expected.a)), kRounding) << "column " << j;
+    }
+  }
+}
+
+TYPED_TEST(Householder, BlockReflectorsAreThoseOfTheReference) {
+  using T = TypeParam;
+  constexpr int kOrder = 37, k = 11, kOthers = 23;
+  for (const auto& [isRow, isBackward] : {kQr, kQl, kLq, kRq}) {
+    const char* const direct = isBackward ? "B" : "F";
+    const char* const storev = isRow ? "R" : "C";
+    const auto a = isRow ? RandomMatrix<T>(k, kOrder, k + 2) : RandomMatrix<T>(kOrder, k, 39);
+    const auto tau = RandomMatrix<T>(k, 1, k).data;
+    TestMatrix<T> expectedT(k, k, k), t(k, k, k, 7);
+    fortran::larft<T>(direct, storev, &kOrder, &k, a.data.data(), &a.ld, tau.data(),
+                      expectedT.data.data(), &k, 1, 1);
+
+    std::vector<T> v(kOrder * k);
+    const View<const T> stored = {a.data.data(), a.rows, a.columns, a.ld};
+    WriteOutReflectors(isRow ? stored.Adjoint() : stored, isBackward, v.data());
+    FormT(kOrder, k, v.data(), tau.data(), isBackward, t.data.data());
+    EXPECT_LE(Difference(t.data, expectedT.data), kRounding);
+
+    for (const char side : {'L', 'R'}) {
+      const bool isLeft = side == 'L';
+      std::vector<T> room(BlockReflector<T>::Room(kOrder, k)), work(2 * k * kOthers);
+      const BlockReflector<T> h(kOrder, k, v.data(), t.data.data(), !isLeft, room.data());
+      for (const Op op : {Op::None, kAdjoint<T>}) {
+        SCOPED_TRACE(testing::Message()
+                     << direct << storev << ", side " << side << ", " << char(op));
+        TestMatrix<T> c =
+            isLeft ? RandomMatrix<T>(kOrder, kOthers, 41) : RandomMatrix<T>(kOthers, kOrder, 41);
+        TestMatrix<T> expected = c;
+        fortran::larfb<T>(&side, fortran::Letter(op), direct, storev, &c.rows, &c.columns, &k,
+                          a.data.data(), &a.ld, expectedT.data.data(), &k, expected.data.data(),
+                          &c.ld, work.data(), &kOthers, 1, 1, 1, 1);
+        const View<T> block = {c.data.data(), c.rows, c.columns, c.ld};
+        if (isLeft) {
+          h.Apply(op, block, work.data());
+        } else {  // C H = (H^H C^H)^H
+          h.Apply(op == Op::None ? kAdjoint<T> : Op::None, block.Adjoint(), work.data());
+        }
+        EXPECT_LE(Difference(c.data, expected.data), kRounding);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
