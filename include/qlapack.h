@@ -184,6 +184,17 @@ void zheevd_(const char* jobz, const char* uplo, const int* n, qlapack_complex_d
              const int* lda, double* w, qlapack_complex_double* work, const int* lwork,
              double* rwork, const int* lrwork, int* iwork, const int* liwork, int* info);
 
+void ssytrd_(const char* uplo, const int* n, float* a, const int* lda, float* d, float* e,
+             float* tau, float* work, const int* lwork, int* info);
+void dsytrd_(const char* uplo, const int* n, double* a, const int* lda, double* d, double* e,
+             double* tau, double* work, const int* lwork, int* info);
+void chetrd_(const char* uplo, const int* n, qlapack_complex_float* a, const int* lda, float* d,
+             float* e, qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork,
+             int* info);
+void zhetrd_(const char* uplo, const int* n, qlapack_complex_double* a, const int* lda, double* d,
+             double* e, qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
 #pragma GCC visibility pop
 #ifdef __cplusplus
 }

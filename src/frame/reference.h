@@ -18,5 +18,6 @@ QLAPACK_FORTRAN_ALIKE(potrf_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potri_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(ppsv_netlib, PpsvCall)
 QLAPACK_FORTRAN_ALIKE(gttrf_netlib, GttrfCall)
+QLAPACK_FORTRAN(sytrd_netlib, SytrdCall, ssytrd_netlib, dsytrd_netlib, chetrd_netlib, zhetrd_netlib)
 
 }  // namespace qlapack::fortran

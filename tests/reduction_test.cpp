@@ -1,0 +1,222 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "frame/reference.h"
+#include "lapack/reduction/sytrd_team.h"
+#include "qlapack.h"
+#include "support/matrices.h"
+#include "support/reports.h"
+#include "support/settings.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+class Reduction : public testing::Test {};
+TYPED_TEST_SUITE(Reduction, Precisions);
+
+constexpr Triangle kTriangles[] = {Triangle::Upper, Triangle::Lower};
+
+template <class T>
+constexpr auto kSytrd = PerPrecision<T>(ssytrd_, dsytrd_, chetrd_, zhetrd_);
+
+/// A Hermitian matrix of which one triangle is stored. All else is NaN.
+template <class T>
+TestMatrix<T> RandomHermitian(Triangle triangle, int n) {
+  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 3);
+  for (int j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    for (int i = 0; i < a.ld; ++i) {
+      const bool isStored = i < n && (triangle == Triangle::Upper ? i <= j : i >= j);
+      if (!isStored) a(i, j) = std::numeric_limits<Real<T>>::quiet_NaN();
+    }
+  }
+  return a;
+}
+
+/// All that a call returns.
+template <class T>
+struct Result {
+  explicit Result(const TestMatrix<T>& matrix)
+      : a(matrix), d(matrix.columns), e(matrix.columns - 1), tau(matrix.columns - 1) {}
+
+  TestMatrix<T> a;
+  std::vector<Real<T>> d, e;
+  std::vector<T> tau;
+  T work = 0;
+  int info = 99;
+};
+
+template <class T>
+Result<T> Reduce(Triangle triangle, const TestMatrix<T>& a) {
+  Result<T> result(a);
+  const int lwork = 1;
+  kSytrd<T>(fortran::Letter(triangle), &a.columns, result.a.data.data(), &a.ld, result.d.data(),
+            result.e.data(), result.tau.data(), &result.work, &lwork, &result.info);
+  return result;
+}
+
+template <class T>
+Result<T> ReduceByReference(Triangle triangle, const TestMatrix<T>& a) {
+  Result<T> result(a);
+  const int lwork = 1;
+  fortran::sytrd_netlib<T>(fortran::Letter(triangle), &a.columns, result.a.data.data(), &a.ld,
+                           result.d.data(), result.e.data(), result.tau.data(), &result.work,
+                           &lwork, &result.info, 1);
+  return result;
+}
+
+template <class T>
+Result<T> ReduceByTeam(Triangle triangle, const TestMatrix<T>& a, const SytrdPlan& plan) {
+  Result<T> result(a);
+  const bool done = SytrdByTeam(triangle, a.columns, result.a.data.data(), a.ld, result.d.data(),
+                                result.e.data(), result.tau.data(), plan);
+  result.info = done ? 0 : 99;
+  return result;
+}
+
+/// The reduction of a matrix magnifies its rounding errors the more, the larger it is.
+template <class T>
+void ExpectSame(const Result<T>& result, const Result<T>& expected) {
+  constexpr double kMagnified = 5000;
+  EXPECT_EQ(result.info, 0);
+  EXPECT_LE(Difference(result.d, expected.d), kMagnified);
+  EXPECT_LE(Difference(result.e, expected.e), kMagnified);
+  EXPECT_LE(Difference(result.tau, expected.tau), kMagnified);
+  EXPECT_LE(Difference(result.a.data, expected.a.data), kMagnified);
+}
+
+/// |A Q - Q T| in units of rounding and of |A|, for the Q and T that a reduction of A gave.
+template <class T>
+double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
+  const int n = a.columns;
+  TestMatrix<T> q = result.a;
+  std::vector<T> work(n);
+  int info = 0;
+  fortran::orgtr<T>(fortran::Letter(triangle), &n, q.data.data(), &q.ld, result.tau.data(),
+                    work.data(), &n, &info, 1);
+  EXPECT_EQ(info, 0);
+  TestMatrix<T> qt(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      if (triangle == Triangle::Upper ? i > j : i < j) a(i, j) = Conj(a(j, i));
+    }
+    for (int i = 0; i < n; ++i) {
+      qt(i, j) = q(i, j) * result.d[j];
+      if (j > 0) qt(i, j) += q(i, j - 1) * result.e[j - 1];
+      if (j < n - 1) qt(i, j) += q(i, j + 1) * result.e[j];
+    }
+  }
+  blas::Gemm(Op::None, Op::None, n, n, n, T(1), a.data.data(), a.ld, q.data.data(), q.ld, T(-1),
+             qt.data.data(), n);
+  double largest = 0;
+  for (const T& x : qt.data) largest = std::max<double>(largest, std::abs(x));
+  return largest / std::sqrt(n) / std::numeric_limits<Real<T>>::epsilon();
+}
+
+TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
+  for (const Triangle triangle : kTriangles) {
+    for (const int n : {1, 2, 9, 34, 51}) {
+      const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
+      const Result<TypeParam> expected = ReduceByReference(triangle, a);
+      for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, 0}, {3, 8, 16, 0}, {4, 16, 32, 20}}) {
+        SCOPED_TRACE(testing::Message()
+                     << char(triangle) << ", n = " << n << ", " << plan.threads << " threads");
+        ExpectSame(ReduceByTeam(triangle, a, plan), expected);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
+  for (const Triangle triangle : kTriangles) {
+    for (const int n : {21, 201, 300}) {
+      const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
+      for (const int threads : {1, 2, 4}) {
+        SCOPED_TRACE(testing::Message() << char(triangle) << ", n = " << n << ", " << threads);
+        const probes::Threads scope(threads);
+        const Result<TypeParam> result = Reduce(triangle, a);
+        EXPECT_EQ(result.info, 0);
+        EXPECT_LE(Residual(triangle, a, result), 10);
+      }
+    }
+  }
+}
+
+TYPED_TEST(Reduction, GivesTheSameBitsAgain) {
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 150);
+  const SytrdPlan plan = {3, 16, 16, 40};
+  const Result<TypeParam> first = ReduceByTeam(Triangle::Lower, a, plan);
+  for (int run = 0; run < 5; ++run) {
+    const Result<TypeParam> again = ReduceByTeam(Triangle::Lower, a, plan);
+    EXPECT_EQ(again.d, first.d);
+    EXPECT_TRUE(HasSameBits(again.a, first.a));
+  }
+}
+
+TYPED_TEST(Reduction, WorksInsideParallelRegionsAndWhenMemoryIsShort) {
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Upper, 260);
+  const auto check = [&] {
+    const Result<TypeParam> result = Reduce(Triangle::Upper, a);
+    EXPECT_EQ(result.info, 0);
+    EXPECT_LE(Residual(Triangle::Upper, a, result), 10);
+  };
+  const probes::Threads scope(4);
+  InsideParallelRegions(check);
+  WithEachAllocationFailing(check);
+}
+
+TEST(SytrdWorkspace, TellsTheWorkspaceAndNeedsNone) {
+  struct Case {
+    int n, threads;
+    std::int64_t single, real, complexSingle, complexDouble;
+  };
+  constexpr Case kCases[] = {
+      {20, 8, 640, 640, 640, 640},  // as the reference routine
+      {50, 8, 1600, 512, 768, 896},
+      {1000, 24, 48576, 48256, 72320, 60000},
+  };
+  for (const auto& [n, threads, single, real, complexSingle, complexDouble] : kCases) {
+    const probes::Threads scope(threads);
+    const auto ask = [n = n](auto sytrd, auto element) {
+      using T = decltype(element);
+      const int query = -1;
+      T work = 0;
+      int info = 99;
+      sytrd("u", &n, nullptr, &n, nullptr, nullptr, nullptr, &work, &query, &info);
+      EXPECT_EQ(info, 0);
+      return std::real(work);
+    };
+    EXPECT_EQ(ask(ssytrd_, 0.f), single);
+    EXPECT_EQ(ask(dsytrd_, 0.), real);
+    EXPECT_EQ(ask(chetrd_, std::complex<float>()), complexSingle);
+    EXPECT_EQ(ask(zhetrd_, std::complex<double>()), complexDouble);
+  }
+  const probes::Threads scope(2);
+  EXPECT_EQ(Reduce(Triangle::Lower, RandomHermitian<double>(Triangle::Lower, 210)).work, 5600);
+}
+
+TYPED_TEST(Reduction, ReportsBadArguments) {
+  using T = TypeParam;
+  const char* const name = kIsComplex<T> ? "HETRD" : "SYTRD";
+  T a[4] = {}, tau[1], work[1];
+  Real<T> d[2], e[1];
+  const auto expect = [&](int badArgument, bool isNull, const char* uplo, int n, T* matrix, int lda,
+                          int lwork) {
+    ExpectReport<T>(name, badArgument, isNull, [&](int* info) {
+      kSytrd<T>(uplo, &n, matrix, &lda, d, e, tau, work, &lwork, info);
+    });
+  };
+  expect(1, false, "X", -1, a, 0, 0);
+  expect(2, false, "U", -1, a, 0, 0);
+  expect(4, false, "L", 2, a, 1, 0);
+  expect(9, false, "L", 2, a, 2, 0);
+  expect(3, true, "L", 2, nullptr, 2, 1);
+}
+
+}  // namespace
+}  // namespace qlapack
