@@ -151,6 +151,112 @@ void cptsv_(const int* n, const int* nrhs, float* d, qlapack_complex_float* e,
 void zptsv_(const int* n, const int* nrhs, double* d, qlapack_complex_double* e,
             qlapack_complex_double* b, const int* ldb, int* info);
 
+/* ---- orthogonal matrices from their reflectors ---- */
+
+void sorgqr_(const int* m, const int* n, const int* k, float* a, const int* lda, const float* tau,
+             float* work, const int* lwork, int* info);
+void dorgqr_(const int* m, const int* n, const int* k, double* a, const int* lda, const double* tau,
+             double* work, const int* lwork, int* info);
+void cungqr_(const int* m, const int* n, const int* k, qlapack_complex_float* a, const int* lda,
+             const qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork,
+             int* info);
+void zungqr_(const int* m, const int* n, const int* k, qlapack_complex_double* a, const int* lda,
+             const qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sorgql_(const int* m, const int* n, const int* k, float* a, const int* lda, const float* tau,
+             float* work, const int* lwork, int* info);
+void dorgql_(const int* m, const int* n, const int* k, double* a, const int* lda, const double* tau,
+             double* work, const int* lwork, int* info);
+void cungql_(const int* m, const int* n, const int* k, qlapack_complex_float* a, const int* lda,
+             const qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork,
+             int* info);
+void zungql_(const int* m, const int* n, const int* k, qlapack_complex_double* a, const int* lda,
+             const qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sorglq_(const int* m, const int* n, const int* k, float* a, const int* lda, const float* tau,
+             float* work, const int* lwork, int* info);
+void dorglq_(const int* m, const int* n, const int* k, double* a, const int* lda, const double* tau,
+             double* work, const int* lwork, int* info);
+void cunglq_(const int* m, const int* n, const int* k, qlapack_complex_float* a, const int* lda,
+             const qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork,
+             int* info);
+void zunglq_(const int* m, const int* n, const int* k, qlapack_complex_double* a, const int* lda,
+             const qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sorgrq_(const int* m, const int* n, const int* k, float* a, const int* lda, const float* tau,
+             float* work, const int* lwork, int* info);
+void dorgrq_(const int* m, const int* n, const int* k, double* a, const int* lda, const double* tau,
+             double* work, const int* lwork, int* info);
+void cungrq_(const int* m, const int* n, const int* k, qlapack_complex_float* a, const int* lda,
+             const qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork,
+             int* info);
+void zungrq_(const int* m, const int* n, const int* k, qlapack_complex_double* a, const int* lda,
+             const qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sormqr_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const float* a, const int* lda, const float* tau, float* c, const int* ldc,
+             float* work, const int* lwork, int* info);
+void dormqr_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const double* a, const int* lda, const double* tau, double* c, const int* ldc,
+             double* work, const int* lwork, int* info);
+void cunmqr_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_float* a, const int* lda, const qlapack_complex_float* tau,
+             qlapack_complex_float* c, const int* ldc, qlapack_complex_float* work,
+             const int* lwork, int* info);
+void zunmqr_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_double* a, const int* lda, const qlapack_complex_double* tau,
+             qlapack_complex_double* c, const int* ldc, qlapack_complex_double* work,
+             const int* lwork, int* info);
+
+void sormql_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const float* a, const int* lda, const float* tau, float* c, const int* ldc,
+             float* work, const int* lwork, int* info);
+void dormql_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const double* a, const int* lda, const double* tau, double* c, const int* ldc,
+             double* work, const int* lwork, int* info);
+void cunmql_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_float* a, const int* lda, const qlapack_complex_float* tau,
+             qlapack_complex_float* c, const int* ldc, qlapack_complex_float* work,
+             const int* lwork, int* info);
+void zunmql_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_double* a, const int* lda, const qlapack_complex_double* tau,
+             qlapack_complex_double* c, const int* ldc, qlapack_complex_double* work,
+             const int* lwork, int* info);
+
+void sormlq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const float* a, const int* lda, const float* tau, float* c, const int* ldc,
+             float* work, const int* lwork, int* info);
+void dormlq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const double* a, const int* lda, const double* tau, double* c, const int* ldc,
+             double* work, const int* lwork, int* info);
+void cunmlq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_float* a, const int* lda, const qlapack_complex_float* tau,
+             qlapack_complex_float* c, const int* ldc, qlapack_complex_float* work,
+             const int* lwork, int* info);
+void zunmlq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_double* a, const int* lda, const qlapack_complex_double* tau,
+             qlapack_complex_double* c, const int* ldc, qlapack_complex_double* work,
+             const int* lwork, int* info);
+
+void sormrq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const float* a, const int* lda, const float* tau, float* c, const int* ldc,
+             float* work, const int* lwork, int* info);
+void dormrq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const double* a, const int* lda, const double* tau, double* c, const int* ldc,
+             double* work, const int* lwork, int* info);
+void cunmrq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_float* a, const int* lda, const qlapack_complex_float* tau,
+             qlapack_complex_float* c, const int* ldc, qlapack_complex_float* work,
+             const int* lwork, int* info);
+void zunmrq_(const char* side, const char* trans, const int* m, const int* n, const int* k,
+             const qlapack_complex_double* a, const int* lda, const qlapack_complex_double* tau,
+             qlapack_complex_double* c, const int* ldc, qlapack_complex_double* work,
+             const int* lwork, int* info);
+
 /* ---- eigenvalues and eigenvectors ---- */
 
 void slasr_(const char* side, const char* pivot, const char* direct, const int* m, const int* n,

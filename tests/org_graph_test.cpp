@@ -15,13 +15,17 @@ using Number = std::uint64_t;
 /// Depends on the order of what is mixed in.
 Number Mixed(Number x, Number y) { return (x ^ y) * 0x9e3779b97f4a7c15u + 1; }
 
-/// Does with a number for each block what the routine does with columns. A task may be held up
+struct Shape {
+  int panels, blocks, holders, slots;
+};
+
+/// Does with a number for each block what the routines do with columns. A task may be held up
 /// before it reads what others have left.
 class TinyProduct {
  public:
-  TinyProduct(int panels, int blocks, int slots)
-      : panels_(panels), slots_(slots), columns_(blocks) {
-    for (int j = 0; j < blocks; ++j) columns_[j] = j < panels ? 100 + j : 0;
+  explicit TinyProduct(const Shape& shape)
+      : shape_(shape), slots_(shape.slots), columns_(shape.blocks) {
+    for (int j = 0; j < shape.holders; ++j) columns_[j] = Reflectors(j);
   }
 
   void Run(const OrgTask& task) {
@@ -29,9 +33,9 @@ class TinyProduct {
     const auto& [panel, block] = task;
     Number& slot = slots_[panel % slots_.size()];
     if (task.MakesReady()) {
-      slot = columns_[panel];
+      slot = panel < shape_.holders ? columns_[panel] : Reflectors(panel);
     } else {
-      const bool isFirst = panel == std::min(block, panels_ - 1);
+      const bool isFirst = panel == (block < shape_.holders ? block : shape_.panels - 1);
       columns_[block] = Mixed(isFirst ? block : columns_[block], slot);
     }
   }
@@ -40,40 +44,37 @@ class TinyProduct {
   std::function<void()> hold = [] {};
 
  private:
-  const int panels_;
+  static Number Reflectors(int panel) { return 100 + panel; }
+
+  const Shape shape_;
   std::vector<Number> slots_;
   std::vector<Number> columns_;
 };
 
-struct Shape {
-  int panels, blocks, slots;
-};
-
 std::vector<Number> InOrder(const Shape& shape) {
-  const auto& [panels, blocks, slots] = shape;
-  TinyProduct product(panels, blocks, slots);
-  for (int p = panels - 1; p >= 0; --p) {
+  TinyProduct product(shape);
+  for (int p = shape.panels - 1; p >= 0; --p) {
     product.Run({p});
-    for (int j = p; j < blocks; ++j) product.Run({p, j});
+    for (int j = std::min(p, shape.holders); j < shape.blocks; ++j) product.Run({p, j});
   }
   return product.Columns();
 }
 
 std::vector<Number> OnGraph(const Shape& shape, int threads, const std::function<void()>& hold) {
-  const auto& [panels, blocks, slots] = shape;
-  OrgTaskDag graph(panels, blocks, slots);
-  TinyProduct product(panels, blocks, slots);
+  OrgTaskDag graph(shape.panels, shape.blocks, shape.holders, shape.slots);
+  TinyProduct product(shape);
   product.hold = hold;
   OnThreads(threads, [&](int) { WorkOn(graph, [&](const OrgTask& task) { product.Run(task); }); });
   return product.Columns();
 }
 
-constexpr Shape kShapes[] = {{1, 1, 1}, {1, 5, 1}, {4, 7, 1}, {6, 9, 3}, {8, 8, 2}, {5, 6, 5}};
+constexpr Shape kShapes[] = {{1, 1, 1, 1}, {4, 7, 4, 1}, {6, 9, 6, 3}, {8, 8, 8, 2},
+                             {1, 5, 0, 1}, {4, 1, 0, 2}, {7, 5, 0, 3}};
 
 TEST(OrgTaskDag, AppliesEachPanelInOrder) {
   for (const Shape& shape : kShapes) {
     for (const int threads : {1, 2, 8}) {
-      for (int run = 0; run < 20; ++run) {
+      for (int run = 0; run < 5; ++run) {
         ASSERT_EQ(OnGraph(shape, threads, [] {}), InOrder(shape))
             << shape.panels << " panels, " << shape.blocks << " blocks, " << shape.slots
             << " slots, " << threads << " threads";

@@ -53,4 +53,41 @@ bool CheckArguments(std::string_view routine, int* info,
   return *info == 0;
 }
 
+/// An argument and its position, where the order of tests is not that of the arguments.
+struct NumberedArgument {
+  int position;
+  const void* value;
+};
+
+/// The same for a routine with workspace. A query, with LWORK = -1, leaves `data` alone, so those
+/// may be NULL then. `others`, LWORK first, and `data` are tested in the order given;
+/// `badValue(isQuery)` is as above.
+template <class T, class BadValue>
+bool CheckWithWorkspace(std::string_view routine, const int* lwork,
+                        std::initializer_list<NumberedArgument> others,
+                        std::initializer_list<NumberedArgument> data, int* info,
+                        BadValue badValue) {
+  const std::string name = RoutineName<T>(routine);
+  const auto isComplete = [&](std::initializer_list<NumberedArgument> arguments) {
+    for (const auto& [position, value] : arguments) {
+      if (value != nullptr) continue;
+      *info = -position;
+      ReportNull(name, position);
+      return false;
+    }
+    return true;
+  };
+  if (info == nullptr) {
+    ReportNull(name, static_cast<int>(others.size() + data.size()) + 1);
+    return false;
+  }
+  if (!isComplete(others)) return false;
+  const bool isQuery = *lwork == -1;
+  if (!isQuery && !isComplete(data)) return false;
+  const int position = badValue(isQuery);
+  *info = -position;
+  if (position != 0) ReportValue(name, position);
+  return position == 0;
+}
+
 }  // namespace qlapack

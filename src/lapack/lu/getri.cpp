@@ -202,27 +202,12 @@ void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int thre
 template <class T>
 bool CheckGetri(const int* n, const T* a, const int* lda, const int* ipiv, const T* work,
                 const int* lwork, int* info) {
-  const std::string name = RoutineName<T>("GETRI");
-  if (info == nullptr) {
-    ReportNull(name, 7);
-    return false;
-  }
-  const auto isNull = [&](const void* argument, int position) {
-    if (argument != nullptr) return false;
-    *info = -position;
-    ReportNull(name, position);
-    return true;
-  };
-  if (isNull(lwork, 6) || isNull(work, 5) || isNull(lda, 3) || isNull(n, 1)) return false;
-  const bool isQuery = *lwork == -1;
-  if (!isQuery && (isNull(a, 2) || isNull(ipiv, 4))) return false;
-
-  const int least = std::max(1, *n);
-  const bool isShort = !isQuery && *lwork < least;
-  const int position = !isQuery && *lda < least ? 3 : isShort ? 6 : *n < 0 ? 1 : 0;
-  *info = -position;
-  if (position != 0) ReportValue(name, position);
-  return position == 0;
+  return CheckWithWorkspace<T>("GETRI", lwork, {{6, lwork}, {5, work}, {3, lda}, {1, n}},
+                               {{2, a}, {4, ipiv}}, info, [&](bool isQuery) {
+                                 const int least = std::max(1, *n);
+                                 const bool isShort = !isQuery && *lwork < least;
+                                 return !isQuery && *lda < least ? 3 : isShort ? 6 : *n < 0 ? 1 : 0;
+                               });
 }
 
 /// The plan itself tells the workspace that a query gives.

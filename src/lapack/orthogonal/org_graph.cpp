@@ -2,9 +2,10 @@
 
 namespace qlapack {
 
-OrgTaskDag::OrgTaskDag(int panels, int blocks, int slots)
+OrgTaskDag::OrgTaskDag(int panels, int blocks, int holders, int slots)
     : panels_(panels),
       blocks_(blocks),
+      holders_(holders),
       slots_(slots),
       words_(AllocateZeroed<int>(std::int64_t{blocks} + 2 * panels)) {}
 
@@ -14,11 +15,11 @@ std::optional<OrgTask> OrgTaskDag::Next() {
 
 /// The last blocks need the most panels, so they come first.
 Found<OrgTask> OrgTaskDag::Look() {
-  const int firstWithSlot = panels_ - servedPanels_.Load() - slots_;
+  for (int p = panels_ - 1, end = FirstWithSlot(); p >= end; --p) {
+    if (step::Value(Panel(p)) == 0 && step::Claim(Panel(p), 0)) return OrgTask{p};
+  }
   bool isOver = true;
   for (int j = blocks_ - 1; j >= 0; --j) {
-    if (j < panels_ && j >= firstWithSlot && step::Claim(Panel(j), 0)) return OrgTask{j};
-
     const int k = step::Value(Block(j));
     isOver = isOver && step::Reached(k) > FirstPanel(j);
     const int panel = FirstPanel(j) - k;
@@ -33,7 +34,7 @@ void OrgTaskDag::Done(const OrgTask& task) {
   const auto& [panel, block] = task;
   if (task.MakesReady()) return step::Finish(Panel(panel), 0);
   step::Finish(Block(block), FirstPanel(block) - panel);
-  if (AtomicInc(&Served(panel)) == blocks_ - panel) servedPanels_.Increment();
+  if (AtomicInc(&Served(panel)) == blocks_ - std::min(panel, holders_)) servedPanels_.Increment();
 }
 
 }  // namespace qlapack

@@ -1,4 +1,4 @@
-// The order of work when an orthogonal matrix is formed from its reflectors.
+// The order of work when an orthogonal matrix, a product of reflectors, is formed or applied.
 #pragma once
 
 #include "threads/task_graph.h"
@@ -15,17 +15,17 @@ struct OrgTask {
   bool MakesReady() const { return block == kNone; }
 };
 
-/// Hands out the tasks that form Q = H(0) H(1) ... H(panels - 1), the block reflectors of the
-/// panels, from the identity: the last panel is applied first.
+/// Hands out the tasks that apply the panels panels - 1, ..., 0 to blocks of columns.
 ///
-/// Block j of the first `panels` blocks of columns holds panel j itself, until that is ready. Later
-/// panels don't touch it, so it gets the panels j, ..., 0, and the blocks behind get all.
+/// The first `holders` of the blocks hold the panel of the same number themselves, until that is
+/// ready, and need no later ones. This is so where Q is formed from the identity in the place of
+/// its reflectors.
 ///
-/// What is made ready lies in slots, panel p in slot p mod `slots`: the tasks to make panel
-/// p - slots ready are handed out when every block that needs panel p has had it.
+/// What is made ready lies in slots, panel p in slot p mod `slots`: the task to make panel
+/// p - slots ready is handed out when every block that needs panel p has had it.
 class OrgTaskDag {
  public:
-  OrgTaskDag(int panels, int blocks, int slots);
+  OrgTaskDag(int panels, int blocks, int holders, int slots);
   bool IsAllocated() const { return words_ != nullptr; }
 
   /// A task for the calling thread; waits for one to become ready. None when all are handed out.
@@ -34,7 +34,8 @@ class OrgTaskDag {
 
  private:
   Found<OrgTask> Look();
-  int FirstPanel(int block) const { return std::min(block, panels_ - 1); }
+  int FirstPanel(int block) const { return block < holders_ ? block : panels_ - 1; }
+  int FirstWithSlot() const { return std::max(0, panels_ - servedPanels_.Load() - slots_); }
   bool IsReady(int panel) const { return step::Value(Panel(panel)) > 0; }
 
   /// The panels applied to a block.
@@ -46,6 +47,7 @@ class OrgTaskDag {
 
   const int panels_;
   const int blocks_;
+  const int holders_;
   const int slots_;
   const StepWords words_;
 

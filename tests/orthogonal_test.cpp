@@ -1,0 +1,287 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "frame/reference.h"
+#include "qlapack.h"
+#include "support/matrices.h"
+#include "support/reports.h"
+#include "support/settings.h"
+
+namespace qlapack {
+
+namespace fortran {
+
+template <class T>
+using QrCall = void(const int*, const int*, T*, const int*, T*, T*, int*);
+QLAPACK_FORTRAN_ALIKE(geqr2, QrCall)
+QLAPACK_FORTRAN_ALIKE(geql2, QrCall)
+QLAPACK_FORTRAN_ALIKE(gelq2, QrCall)
+QLAPACK_FORTRAN_ALIKE(gerq2, QrCall)
+
+}  // namespace fortran
+
+namespace {
+
+template <class T>
+class Orthogonal : public testing::Test {};
+TYPED_TEST_SUITE(Orthogonal, Precisions);
+
+constexpr double kRounding = 100;
+
+template <class T>
+using ApplyCall = void(const char*, const char*, const int*, const int*, const int*, const T*,
+                       const int*, const T*, T*, const int*, T*, const int*, int*);
+
+// The exported routines as a C program sees them: QR, QL, LQ, RQ.
+constexpr const char* kNames[] = {"QR", "QL", "LQ", "RQ"};
+template <class T>
+constexpr fortran::QrCall<T>* kFactor[] = {fortran::geqr2<T>, fortran::geql2<T>, fortran::gelq2<T>,
+                                           fortran::gerq2<T>};
+template <class T>
+constexpr fortran::OrgCall<T>* kForm[] = {PerPrecision<T>(sorgqr_, dorgqr_, cungqr_, zungqr_),
+                                          PerPrecision<T>(sorgql_, dorgql_, cungql_, zungql_),
+                                          PerPrecision<T>(sorglq_, dorglq_, cunglq_, zunglq_),
+                                          PerPrecision<T>(sorgrq_, dorgrq_, cungrq_, zungrq_)};
+template <class T>
+constexpr fortran::OrgCall<T>* kFormReference[] = {
+    fortran::orgqr_netlib<T>, fortran::orgql_netlib<T>, fortran::orglq_netlib<T>,
+    fortran::orgrq_netlib<T>};
+template <class T>
+constexpr ApplyCall<T>* kApply[] = {PerPrecision<T>(sormqr_, dormqr_, cunmqr_, zunmqr_),
+                                    PerPrecision<T>(sormql_, dormql_, cunmql_, zunmql_),
+                                    PerPrecision<T>(sormlq_, dormlq_, cunmlq_, zunmlq_),
+                                    PerPrecision<T>(sormrq_, dormrq_, cunmrq_, zunmrq_)};
+template <class T>
+constexpr fortran::OrmCall<T>* kApplyReference[] = {
+    fortran::ormqr_netlib<T>, fortran::ormql_netlib<T>, fortran::ormlq_netlib<T>,
+    fortran::ormrq_netlib<T>};
+
+bool IsRow(int family) { return family >= 2; }
+
+/// k reflectors of order `length`, as a factorization leaves them. Those of a row factorization lie
+/// in rows.
+template <class T>
+struct Reflectors {
+  Reflectors(int family, int length, int k)
+      : a(IsRow(family) ? RandomMatrix<T>(k, length, k + 2)
+                        : RandomMatrix<T>(length, k, length + 3)),
+        tau(k + 1) {
+    std::vector<T> work(std::max({length, k, 1}));
+    int info = 0;
+    kFactor<T>[family](&a.rows, &a.columns, a.data.data(), &a.ld, tau.data(), work.data(), &info);
+  }
+
+  TestMatrix<T> a;
+  std::vector<T> tau;
+};
+
+// ---- forming ---------------------------------------------------------------------------------
+
+struct Shape {
+  int length, columns, reflectors;
+};
+
+/// The reflectors where ?ORGxx expects them, in a matrix with room for all of Q.
+template <class T>
+struct FormCase {
+  FormCase(int family, const Shape& shape)
+      : family(family), k(shape.reflectors), reflectors(family, shape.length, k) {
+    const auto& [length, columns, count] = shape;
+    const bool isRow = IsRow(family);
+    start = isRow ? RandomMatrix<T>(columns, length, columns + 1)
+                  : RandomMatrix<T>(length, columns, length + 1);
+    const int skipped = family % 2 == 0 ? 0 : columns - k;  // the backward ones stand last
+    for (int j = 0; j < reflectors.a.columns; ++j) {
+      for (int i = 0; i < reflectors.a.rows; ++i) {
+        start(i + (isRow ? skipped : 0), j + (isRow ? 0 : skipped)) = reflectors.a(i, j);
+      }
+    }
+    expected = start;
+    Run(kFormReference<T>[family], expected, 32 * columns);
+  }
+
+  /// Returns WORK(1).
+  T Run(fortran::OrgCall<T>* form, TestMatrix<T>& q, int lwork) const {
+    std::vector<T> work(std::max(1, lwork));
+    int info = 99;
+    form(&q.rows, &q.columns, &k, q.data.data(), &q.ld, reflectors.tau.data(), work.data(), &lwork,
+         &info);
+    EXPECT_EQ(info, 0);
+    return work[0];
+  }
+
+  void Check() const {
+    TestMatrix<T> q = start;
+    Run(kForm<T>[family], q, std::max(1, IsRow(family) ? q.rows : q.columns));
+    EXPECT_LE(Difference(q.data, expected.data), kRounding)
+        << kNames[family] << ' ' << q.rows << " x " << q.columns << ", " << k << " reflectors";
+  }
+
+  int family, k;
+  Reflectors<T> reflectors;
+  TestMatrix<T> start{0, 0, 1}, expected{0, 0, 1};
+};
+
+TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
+  for (int family = 0; family < 4; ++family) {
+    for (const Shape& shape : {Shape{200, 150, 150},
+                               {131, 131, 131},
+                               {170, 120, 70},
+                               {90, 80, 1},
+                               {80, 70, 0},
+                               {40, 30, 30}}) {
+      const FormCase<TypeParam> example(family, shape);
+      ForEachSetting([&] { example.Check(); });
+    }
+    const probes::Threads scope(4);
+    FormCase<TypeParam>(family, {500, 500, 500}).Check();
+  }
+}
+
+TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
+  const probes::Threads scope(4);
+  const FormCase<TypeParam> example(0, {260, 230, 200});
+  TestMatrix<TypeParam> first = example.start;
+  example.Run(kForm<TypeParam>[0], first, 230);
+  for (int run = 0; run < 10; ++run) {
+    TestMatrix<TypeParam> q = example.start;
+    example.Run(kForm<TypeParam>[0], q, 230);
+    EXPECT_TRUE(HasSameBits(q, first));
+  }
+}
+
+// ---- applying --------------------------------------------------------------------------------
+
+template <class T>
+struct ApplyCase {
+  ApplyCase(int family, int order, int k, int lines)
+      : family(family), k(k), lines(lines), reflectors(family, order, k) {}
+
+  TestMatrix<T> Start(char side) const {
+    const int order = IsRow(family) ? reflectors.a.columns : reflectors.a.rows;
+    return side == 'L' ? RandomMatrix<T>(order, lines, order + 2)
+                       : RandomMatrix<T>(lines, order, lines + 2);
+  }
+
+  TestMatrix<T> Apply(char side, char trans) const {
+    TestMatrix<T> c = Start(side);
+    const int lwork = lines;
+    std::vector<T> work(lwork);
+    int info = 99;
+    kApply<T>[family](&side, &trans, &c.rows, &c.columns, &k, reflectors.a.data.data(),
+                      &reflectors.a.ld, reflectors.tau.data(), c.data.data(), &c.ld, work.data(),
+                      &lwork, &info);
+    EXPECT_EQ(info, 0);
+    return c;
+  }
+
+  void Check() const {
+    for (const char side : {'L', 'R'}) {
+      for (const char trans : {'N', kIsComplex<T> ? 'C' : 'T'}) {
+        TestMatrix<T> expected = Start(side);
+        const int lwork = 64 * 65 + 64 * lines;
+        std::vector<T> work(lwork);
+        int info = 99;
+        kApplyReference<T>[family](&side, &trans, &expected.rows, &expected.columns, &k,
+                                   reflectors.a.data.data(), &reflectors.a.ld,
+                                   reflectors.tau.data(), expected.data.data(), &expected.ld,
+                                   work.data(), &lwork, &info, 1, 1);
+        EXPECT_LE(Difference(Apply(side, trans).data, expected.data), kRounding)
+            << kNames[family] << ", side " << side << ", trans " << trans << ", " << lines
+            << " lines";
+      }
+    }
+  }
+
+  int family, k, lines;
+  Reflectors<T> reflectors;
+};
+
+TYPED_TEST(Orthogonal, AppliesAsTheReference) {
+  for (int family = 0; family < 4; ++family) {
+    for (const int lines : {1, 33, 300}) {
+      const ApplyCase<TypeParam> example(family, 120, 100, lines);
+      for (const int threads : {1, 4}) {
+        for (const int policy : {ThreadPolicyAll, ThreadPolicyTuned}) {
+          const probes::Threads scope(threads, policy);
+          example.Check();
+        }
+      }
+    }
+  }
+}
+
+// ---- circumstances ---------------------------------------------------------------------------
+
+TYPED_TEST(Orthogonal, WorksWhenMemoryIsShortAndInsideParallelRegions) {
+  const FormCase<TypeParam> forming(2, {130, 100, 100});
+  const ApplyCase<TypeParam> applying(1, 90, 70, 40);
+  const probes::Threads scope(3, ThreadPolicyAll);
+  WithEachAllocationFailing([&] { forming.Check(); });
+  WithEachAllocationFailing([&] { applying.Check(); });
+  InsideParallelRegions([&] {
+    forming.Check();
+    applying.Check();
+  });
+}
+
+TEST(OrthogonalMatrices, TellsTheWorkspace) {
+  const probes::Threads scope(4, ThreadPolicyAll);
+  const int n = 1000, query = -1;
+  double work = 0;
+  int info = 99;
+  dorgqr_(&n, &n, &n, nullptr, &n, nullptr, &work, &query, &info);
+  EXPECT_EQ(work, 187392);
+  dormqr_("L", "N", &n, &n, &n, nullptr, &n, nullptr, nullptr, &n, &work, &query, &info);
+  EXPECT_EQ(work, 2129152);
+  EXPECT_EQ(info, 0);
+}
+
+TEST(OrthogonalMatrices, LeavesAnEmptyMatrixAlone) {
+  const int m = 5, n = 0, k = 3, one = 1;
+  double a[15] = {}, tau[3] = {}, c = 7, work = 0;
+  int info = 99;
+  dormqr_("L", "T", &m, &n, &k, a, &m, tau, &c, &m, &work, &one, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(work, 1);
+  EXPECT_EQ(c, 7);
+}
+
+TYPED_TEST(Orthogonal, ReportsBadArguments) {
+  using T = TypeParam;
+  const std::string prefix = kIsComplex<T> ? "UN" : "OR";
+  T a[64] = {}, tau[8] = {}, c[64] = {}, work[64] = {};
+  for (int family = 0; family < 4; ++family) {
+    const auto form = [&](int m, int n, int k, int lda, const T* taus, int lwork, int bad) {
+      ExpectReport<T>(
+          (prefix + "G" + kNames[family]).c_str(), bad, taus == nullptr,
+          [&](int* info) { kForm<T>[family](&m, &n, &k, a, &lda, taus, work, &lwork, info); });
+    };
+    const int m = IsRow(family) ? 4 : 8, n = IsRow(family) ? 8 : 4;
+    form(-1, n, 2, 8, tau, 8, 1);
+    form(n, m, 2, 8, tau, 8, 2);
+    form(m, n, 5, 8, tau, 8, 3);
+    form(m, n, 5, m - 1, tau, 8, 5);  // the later fault counts
+    form(m, n, 4, 8, tau, 3, 8);
+    form(m, n, 4, 8, nullptr, 8, 6);
+
+    const auto apply = [&](const char* side, const char* trans, int k, int lda, int ldc, int lwork,
+                           int bad) {
+      ExpectReport<T>((prefix + "M" + kNames[family]).c_str(), bad, false, [&](int* info) {
+        const int rows = 8, columns = 5;
+        kApply<T>[family](side, trans, &rows, &columns, &k, a, &lda, tau, c, &ldc, work, &lwork,
+                          info);
+      });
+    };
+    apply("X", "N", 2, 8, 8, 8, 1);
+    apply("L", kIsComplex<T> ? "T" : "C", 2, 8, 8, 8, 2);
+    apply("R", "N", 6, 8, 8, 8, 5);
+    apply("L", "N", 4, 3, 8, 8, 7);
+    apply("L", "N", 2, 8, 7, 8, 10);
+    apply("R", "N", 2, 8, 8, 7, 12);
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
