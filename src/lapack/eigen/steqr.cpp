@@ -52,7 +52,7 @@ class Eigenvectors {
         threads_(ThreadsFor(n, stripes_)),
         graph_(stripes_, RotationRing<R>::kWindow),
         ring_(n),
-        panels_(AllocateBuffer<R>(threads_ * Panel<R>::Room(n))),
+        panels_(AllocateZeroed<R>(threads_ * Panel<R>::Room(n))),
         partners_(AllocateBuffer<int>(n)) {}
   bool IsAllocated() const {
     return graph_.IsAllocated() && ring_.IsAllocated() && panels_ && partners_;
@@ -97,7 +97,7 @@ class Eigenvectors {
   const int threads_;
   SteqrTaskDag graph_;
   RotationRing<R> ring_;
-  const Buffer<R> panels_;      // one for each thread
+  const Buffer<R> panels_;      // one for each thread; rows that Z doesn't fill are rotated as well
   const Buffer<int> partners_;  // the column with which each one changes places
 };
 
