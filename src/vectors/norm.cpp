@@ -13,10 +13,11 @@
 namespace qlapack {
 namespace {
 
-/// How many values stand before the first one at a multiple of 16 bytes.
+/// How many values stand before the first one at a multiple of a vector's size. Loads that cross
+/// cache lines would halve the speed of long sums.
 template <class R>
 std::int64_t CountUnaligned(const R* x) {
-  constexpr int each = 16 / sizeof(R);
+  constexpr int each = kVectorBytes / sizeof(R);
   return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % each;
 }
 
@@ -44,19 +45,16 @@ constexpr int kBlock = 16;
 template <class R>
 double SumOfBlocks(double first, std::int64_t blocks, const R* x) {
   constexpr int each = kLanes<double>;
-  alignas(64) double sums[kBlock] = {first};
-  Wide<double> running[kBlock / each];
-  Unroll<kBlock / each>([&](auto i) { running[i] = Load(sums + i * each); });
+  Wide<double> running[kBlock / each] = {};
+  running[0][0] = first;
   for (; blocks > 0; --blocks, x += kBlock) {
     Unroll<kBlock / each>([&](auto i) {
       const Wide<double> values = LoadAsDoubles(x + i * each);
       running[i] = Fma(values, values, running[i]);
     });
   }
-  Unroll<kBlock / each>([&](auto i) { Store(sums + i * each, running[i]); });
-
   Vector<double> pairs[kBlock / 2];
-  std::memcpy(pairs, sums, sizeof pairs);
+  std::memcpy(pairs, running, sizeof pairs);
   const Vector<double> sum = SumInPairs<kBlock / 2>(pairs);
   return sum[0] + sum[1];
 }
@@ -111,12 +109,15 @@ bool IsSafe(double sum) {
 template <class R>
 double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
   if (increment == 1) return SumOfContiguousSquares(n, x);
-  double sum = 0;
-  for (std::int64_t i = 0; i < n; ++i) {
+  double sums[4] = {};
+  const auto add = [&](std::int64_t i, int to) {
     const double value = x[i * increment];
-    sum = Fma(value, value, sum);
-  }
-  return sum;
+    sums[to] = Fma(value, value, sums[to]);
+  };
+  std::int64_t i = 0;
+  for (; i + 4 <= n; i += 4) Unroll<4>([&](auto j) { add(i + j, j); });
+  for (; i < n; ++i) add(i, 0);
+  return SumInPairs<4>(sums);
 }
 
 template <class T>
