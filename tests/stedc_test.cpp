@@ -1,4 +1,4 @@
-// Divide and conquer for tridiagonal matrices, beside the reference QL iteration.
+// Tridiagonal eigenproblems: divide and conquer, and bisection for values alone.
 
 #include <gtest/gtest.h>
 
@@ -8,6 +8,7 @@
 
 #include "frame/lapack.h"
 #include "lapack/eigen/stedc.h"
+#include "lapack/eigen/syev_values.h"
 #include "support/eigenpairs.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -116,6 +117,21 @@ TYPED_TEST(DivideAndConquer, SolvesMatricesOfAllKinds) {
       SCOPED_TRACE(testing::Message() << name << ", n = " << n);
       const probes::Threads scope(n < 100 ? 2 : 4);
       Check(matrix);
+    }
+  }
+}
+
+TYPED_TEST(DivideAndConquer, AgreesWithBisection) {
+  for (const auto& [name, t] : Examples<TypeParam>(300)) {
+    if (name == "tiny") continue;  // the drivers scale such a matrix first
+    SCOPED_TRACE(name);
+    const Solution<TypeParam> x = Solve(t);
+    for (const int threads : {1, 4}) {
+      const probes::Threads scope(threads);
+      Tridiagonal<TypeParam> copy = t;
+      EXPECT_EQ(FindEigenvalues(t.Order(), copy.d.data(), copy.e.data()), 0);
+      EXPECT_TRUE(std::is_sorted(copy.d.begin(), copy.d.end()));
+      EXPECT_LE(Difference(x.values, copy.d), threads == 1 ? 100 : 20);
     }
   }
 }

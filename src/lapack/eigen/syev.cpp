@@ -7,6 +7,7 @@
 #include "frame/workspace.h"
 #include "lapack/eigen/steqr.h"
 #include "lapack/eigen/syev_steps.h"
+#include "lapack/eigen/syev_values.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -62,7 +63,7 @@ int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<
   if (wantsVectors) {
     Steqr("V", &n, t.d, t.e, a, &lda, t.e + n, &info);
   } else {
-    info = lapack::Sterf(n, t.d, t.e);
+    info = FindEigenvalues(n, t.d, t.e);
   }
 
   // 4. Scale back.

@@ -10,6 +10,7 @@
 #include "gemm/gemm.h"
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev_steps.h"
+#include "lapack/eigen/syev_values.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
 
@@ -154,7 +155,7 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
   }
 
   // 3. Solve: T = S W S^T.
-  *x.info = wantsVectors ? SolveWithVectors(x, t, z, rest - n * n) : lapack::Sterf(n, t.d, t.e);
+  *x.info = wantsVectors ? SolveWithVectors(x, t, z, rest - n * n) : FindEigenvalues(n, t.d, t.e);
 
   // 4. Transform back: the vectors of A are Q S.
   if (wantsVectors && plan.stages == 2) {

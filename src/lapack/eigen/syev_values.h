@@ -1,0 +1,11 @@
+#pragma once
+
+namespace qlapack {
+
+/// The eigenvalues of a symmetric tridiagonal matrix, without vectors, in ascending order in the
+/// place of d. The squares of its largest entries have to be normal numbers, as ScaleIntoRange makes
+/// them. Returns INFO, as ?STERF gives it.
+template <class R>
+int FindEigenvalues(int n, R* d, R* e);
+
+}  // namespace qlapack
