@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <cstring>
@@ -535,6 +536,144 @@ TYPED_TEST(Tridiagonal, PttrfReportsTheFirstPivotThatIsNotPositive) {
       EXPECT_EQ(PositiveFactors<T>(a).info, first);
     }
   }
+}
+
+/// All solvers, for a positive definite matrix; each leaves the solution in x.
+template <class T, class Check>
+void WithEachSolver(const Bands<T>& a, const TestMatrix<T>& b, const Check& check) {
+  for (const Op op : {Op::None, Op::Transpose, Op::ConjTranspose}) {
+    check(std::string("gttrs ") + static_cast<char>(op), SolveWith(Factors<T>(a), op, b));
+  }
+  int info = 99;
+  TestMatrix<T> x = b;
+  Bands<T> u = a;
+  kGtsv<T>(&a.n, &x.columns, u.below.data(), u.diagonal.data(), u.above.data(), x.data.data(),
+           &x.ld, &info);
+  check("gtsv", x);
+  for (const char* uplo : {"L", "U"}) {
+    x = b;
+    Pttrs(uplo, PositiveFactors<T>(a), a.n, x);
+    check("pttrs " + std::string(uplo), x);
+  }
+  x = b;
+  std::vector<Real<T>> d = RealParts(a.diagonal);
+  std::vector<T> e = a.below;
+  kPtsv<T>(&a.n, &x.columns, d.data(), e.data(), x.data.data(), &x.ld, &info);
+  check("ptsv", x);
+}
+
+/// The matrix with 10 on the diagonal and 1 beside it.
+template <class T>
+Bands<T> TenAndOnes(int n) {
+  Bands<T> a(n);
+  std::fill(a.diagonal.begin(), a.diagonal.end(), T(10));
+  std::fill(a.below.begin(), a.below.end(), T(1));
+  a.above = a.below;
+  return a;
+}
+
+/// Threads that solve chunks of the rows have to hand on what one thread would carry along.
+TYPED_TEST(Tridiagonal, NaNsAndInfinitiesSpreadAcrossThreads) {
+  using T = TypeParam;
+  using Limits = std::numeric_limits<Real<T>>;
+  const int n = 20000;
+  const auto finite = [](const TestMatrix<T>& x) {
+    std::vector<bool> isFinite;
+    for (const T& value : x.data) isFinite.push_back(std::isfinite(std::abs(value)));
+    return isFinite;
+  };
+  for (const Real<T> odd : {Limits::quiet_NaN(), Limits::infinity()}) {
+    for (const bool isInMatrix : {false, true}) {
+      Bands<T> a = TenAndOnes<T>(n);
+      TestMatrix<T> b(n, 1, n, T(1));
+      (isInMatrix ? a.diagonal[n / 2] : b(n / 2, 0)) = odd;
+      std::map<std::string, std::vector<bool>> expected;
+      for (const int threads : {1, 2, 8}) {
+        SCOPED_TRACE(testing::Message()
+                     << odd << " in " << (isInMatrix ? "A, " : "B, ") << threads);
+        const probes::Threads scope(threads);
+        WithEachSolver(a, b, [&](const std::string& solver, const TestMatrix<T>& x) {
+          const auto [one, isFirst] = expected.emplace(solver, finite(x));
+          EXPECT_EQ(one->second == finite(x), true) << solver;
+        });
+      }
+    }
+  }
+}
+
+/// An element that outweighs the others by far is felt at a distance, until it is not.
+TYPED_TEST(Tridiagonal, HugeElementsVanishAcrossThreadsAsTheyShould) {
+  using T = TypeParam;
+  const int n = 100000;
+  const Bands<T> a = TenAndOnes<T>(n);
+  const probes::Threads scope(8);
+  const Real<T> huge = std::is_same_v<Real<T>, float> ? 1e35 : 1e300;
+  for (const int place : {12500, 12499, 50010, 99999, 0}) {
+    TestMatrix<T> b(n, 1, n, T(1));
+    b(place, 0) = huge;
+    WithEachSolver(a, b, [&](const std::string& solver, const TestMatrix<T>& x) {
+      double error = 0;
+      for (int i = 1; i < n - 1; ++i) {
+        const T sum = x(i - 1, 0) + T(10) * x(i, 0) + x(i + 1, 0);
+        const double size = std::abs(x(i - 1, 0)) + 10 * std::abs(x(i, 0)) + std::abs(x(i + 1, 0));
+        error = std::max(error, std::abs(sum - b(i, 0)) / size);
+      }
+      EXPECT_LE(error, 10 * kEpsilon<T>) << solver << ", " << place;
+    });
+  }
+}
+
+/// One right-hand side is divided: a reciprocal of 49 would leave 1 - 1e-16, and one of a subnormal
+/// number nothing at all.
+TYPED_TEST(Tridiagonal, DividesOneRightHandSide) {
+  using T = TypeParam;
+  const Real<T> subnormal = std::numeric_limits<Real<T>>::min() / 4;
+  for (const int n : {1, 2, 17000}) {
+    for (const Real<T> pivot : {Real<T>(49), subnormal}) {
+      Bands<T> a(n);
+      std::fill(a.diagonal.begin(), a.diagonal.end(), T(pivot));
+      WithEachSolver(a, TestMatrix<T>(n, 1, n, T(pivot)), [&](auto solver, const auto& x) {
+        EXPECT_EQ(x.data == std::vector<T>(n, T(1)), true) << solver << " " << n << " " << pivot;
+      });
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, RepeatsTheSameBits) {
+  using T = TypeParam;
+  const int n = 20001;
+  const Bands<T> a = RandomPositiveBands<T>(n, 0.01);
+  const probes::Threads scope(4);
+  for (const int nrhs : {1, 2, 9}) {
+    const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n);
+    std::map<std::string, TestMatrix<T>> first;
+    for (int run = 0; run < 5; ++run) {
+      WithEachSolver(a, b, [&](const std::string& solver, const TestMatrix<T>& x) {
+        const auto [one, isFirst] = first.emplace(solver, x);
+        EXPECT_TRUE(HasSameBits(one->second, x)) << solver << ", " << nrhs << " columns";
+      });
+    }
+  }
+}
+
+/// A thread with a small stack, as programs give to their threads when they have many.
+TYPED_TEST(Tridiagonal, NeedsLittleStack) {
+  using T = TypeParam;
+  const auto work = [](void*) -> void* {
+    const int n = 20000;
+    const probes::Threads scope(4);
+    const Bands<T> a = RandomPositiveBands<T>(n, 1);
+    const TestMatrix<T> b = RandomMatrix<T>(n, 1, n);
+    WithEachSolver(a, b, [](const std::string&, const TestMatrix<T>&) {});
+    return nullptr;
+  };
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 256 << 10), 0);
+  pthread_t thread;
+  ASSERT_EQ(pthread_create(&thread, &attributes, work, nullptr), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
 }
 
 TYPED_TEST(Tridiagonal, WorksInsideRegionsAndCriticalSectionsAndWithoutMemory) {

@@ -2,7 +2,8 @@
 // before, so what counts is how soon a result is there.
 #pragma once
 
-#include <algorithm>
+#include <bit>
+#include <cstdint>
 #include <limits>
 
 #include "vectors/simd.h"
@@ -36,19 +37,75 @@ std::complex<R> Quotient(std::complex<R> x, std::complex<R> y) {
   return {(a * c + b * d) / norm, (b * c - a * d) / norm};
 }
 
-/// A number that others are divided by: they are multiplied by its reciprocal, unless that is no
-/// normal number.
+/// 1 / 2^k for a normal number x between 2^k and 2^(k + 1).
+inline float InversePowerOfTwo(float x) {
+  return std::bit_cast<float>(0x7f000000u - (std::bit_cast<std::uint32_t>(x) & 0x7f800000u));
+}
+inline double InversePowerOfTwo(double x) {
+  return std::bit_cast<double>(0x7fe0000000000000u -
+                               (std::bit_cast<std::uint64_t>(x) & 0x7ff0000000000000u));
+}
+
+/// A pivot that unknowns are divided by.
 template <class T>
 class Divisor {
  public:
-  explicit Divisor(T value) : value_(value), reciprocal_(Quotient(T(1), value)) {
+  explicit Divisor(T value) : value_(value) {}
+
+  template <class X>
+  friend X operator/(X x, const Divisor& divisor) {
+    return x / divisor.value_;
+  }
+
+ private:
+  T value_;
+};
+
+/// x / y = x conj(y) / |y|^2, where both factors of y are brought near 1 by a power of two,
+/// exactly: nothing overflows on the way, whatever x is. Very small and very large y take the
+/// compiler's division.
+template <class R>
+class Divisor<std::complex<R>> {
+  using T = std::complex<R>;
+
+ public:
+  explicit Divisor(T value) : value_(value) {
+    constexpr R kMost = sizeof(R) == 4 ? 0x1p60 : 0x1p500;
+    const R size = Abs1(value);
+    isModerate_ = size >= 1 / kMost && size <= kMost;
+    const R scale = InversePowerOfTwo(size);
+    const T near1 = value * scale;
+    norm_ = near1.real() * near1.real() + near1.imag() * near1.imag();
+    factor_ = near1 * scale;
+  }
+
+  friend T operator/(T x, const Divisor& y) {
+    if (!y.isModerate_) [[unlikely]]
+      return x / y.value_;
+    const R a = x.real(), b = x.imag(), c = y.factor_.real(), d = y.factor_.imag();
+    return {(a * c + b * d) / y.norm_, (b * c - a * d) / y.norm_};
+  }
+
+ private:
+  T value_;
+  T factor_;  ///< conj(y) / 4^k, conjugated
+  R norm_;    ///< |y|^2 / 4^k
+  bool isModerate_;
+};
+
+/// A pivot for the unknowns of many columns: they are multiplied by its reciprocal, unless that is
+/// no normal number.
+template <class T>
+class SharedDivisor {
+ public:
+  explicit SharedDivisor(T value) : value_(value), reciprocal_(Quotient(T(1), value)) {
     constexpr Real<T> kLeast = std::numeric_limits<Real<T>>::min();
     const Real<T> size = Abs1(value);
     hasReciprocal_ = size >= kLeast && size <= 1 / kLeast;
   }
 
   template <class X>
-  friend X operator/(X x, const Divisor& divisor) {
+  friend X operator/(X x, const SharedDivisor& divisor) {
     return divisor.hasReciprocal_ ? x * divisor.reciprocal_ : x / divisor.value_;
   }
 

@@ -110,7 +110,13 @@ void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb
 
 template <class T>
 void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
-  WithOperation<T>(op, [&](auto op) { SolveSweep(UpperSweep<op, T>(factors), nrhs, b, ldb); });
+  WithOperation<T>(op, [&](auto op) {
+    if (nrhs == 1) {
+      SolveSweep(UpperSweep<op, T, Divisor<T>>(factors), 1, b, ldb);
+    } else {
+      SolveSweep(UpperSweep<op, T, SharedDivisor<T>>(factors), nrhs, b, ldb);
+    }
+  });
 }
 
 template <class T>

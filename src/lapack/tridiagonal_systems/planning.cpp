@@ -16,7 +16,7 @@ RowPlan PlanRows(int n, int columns, int bytesPerRow) {
   constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
   const int worth =
       ThreadsFor(std::int64_t{n} * columns, {kTooFewToShare, 102400, 1048576, 5242880});
-  const int threads = std::clamp(n / 2, 1, worth);  // every chunk has two rows
+  const int threads = std::clamp(n / (2 * RowPlan::kChunksAtOnce), 1, worth);  // two rows a chunk
   const std::int64_t bytes = std::int64_t{n} * bytesPerRow;
   const std::int64_t bytesOfRound = threads * kMostBytesOfChunk;
   return {threads, static_cast<int>((bytes + bytesOfRound - 1) / bytesOfRound)};

@@ -13,8 +13,10 @@ int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits);
 /// The threads that take whole columns of B.
 int ThreadsForColumns(int n, int columns);
 
-/// How the rows of a system are shared: each thread takes one chunk in every round.
+/// How the rows of a system are shared: each thread takes some neighbouring chunks in every round.
 struct RowPlan {
+  static constexpr int kChunksAtOnce = 2;
+
   int threads;
   int rounds;
 };

@@ -16,7 +16,12 @@ template <bool conjugated, class T>
 void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b, const int* ldb) {
   if (*n <= 0 || *nrhs <= 0) return;
   SolveSweep(PositiveForwardSweep<T, conjugated>(*n, e), *nrhs, b, *ldb);
-  SolveSweep(PositiveBackwardSweep<T, conjugated>(*n, d, e), *nrhs, b, *ldb);
+  if (*nrhs == 1) {
+    SolveSweep(PositiveBackwardSweep<T, conjugated, Divisor<Real<T>>>(*n, d, e), 1, b, *ldb);
+  } else {
+    SolveSweep(PositiveBackwardSweep<T, conjugated, SharedDivisor<Real<T>>>(*n, d, e), *nrhs, b,
+               *ldb);
+  }
 }
 
 template <class T>

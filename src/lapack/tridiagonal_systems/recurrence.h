@@ -69,18 +69,19 @@ bool ForgetsWithin(const Recurrence& recurrence, std::int64_t k, std::int64_t st
   return false;
 }
 
-/// Some steps that can be run again although they overwrite what they read. It lies on the stack,
-/// whose pages are there from one call to the next.
+/// Some steps that can be run again although they overwrite what they read: that is saved.
 template <class Recurrence>
 class RepeatableSteps {
+ public:
   using Input = decltype(std::declval<Recurrence>().Read(0));
 
- public:
+  /// Enough steps to be worth a wait for other threads, and few enough to stay in the cache.
   static constexpr std::int64_t kMost = (512 << 10) / sizeof(Input);
 
-  /// From now on others may run the steps that follow: they overwrite what the last of these reads.
-  RepeatableSteps(const Recurrence& recurrence, Range steps)
-      : recurrence_(recurrence), steps_(steps) {
+  /// `saved` has room for a record of each step. From now on others may run the steps that follow:
+  /// they overwrite what the last of these reads.
+  RepeatableSteps(const Recurrence& recurrence, Range steps, Input* saved)
+      : recurrence_(recurrence), steps_(steps), saved_(saved) {
     Saved(steps.end - 1) = recurrence.Read(steps.end - 1);
   }
 
@@ -100,11 +101,11 @@ class RepeatableSteps {
   }
 
  private:
-  Input& Saved(std::int64_t k) { return reinterpret_cast<Input*>(room_)[k - steps_.begin]; }
+  Input& Saved(std::int64_t k) { return saved_[k - steps_.begin]; }
 
   const Recurrence recurrence_;
   const Range steps_;
-  alignas(128) unsigned char room_[kMost * sizeof(Input)];
+  Input* const saved_;
 };
 
 /// Some steps that one thread has run, and the states before and after them.
@@ -132,20 +133,38 @@ void Join(StepsRun<Recurrence, State>* chunks, int count) {
   }
 }
 
+/// The work memory of RunInChunks.
+template <class Recurrence, class State>
+struct ChunkRecords {
+  using Steps = RepeatableSteps<Recurrence>;
+
+  ChunkRecords(std::int64_t steps, int threads)
+      : chunks(AllocateBuffer<StepsRun<Recurrence, State>>(threads)),
+        saved(AllocateBuffer<typename Steps::Input>(std::min(steps, threads * Steps::kMost))) {}
+
+  Buffer<StepsRun<Recurrence, State>> chunks;  ///< one for each thread
+  Buffer<typename Steps::Input> saved;         ///< for the steps of one round
+};
+
 /// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
 /// member of a team. One thread runs those again that started from a wrong guess: they are few, or
 /// each has to wait for the one before.
 template <class Recurrence, class State>
-State RunInChunks(const Recurrence& recurrence, StepsRun<Recurrence, State>* chunks, int threads,
-                  std::int64_t memory) {
+State RunInChunks(const Recurrence& recurrence, const ChunkRecords<Recurrence, State>& records,
+                  int threads, std::int64_t memory) {
+  auto* const chunks = records.chunks.get();
   State last = recurrence.Start(0);
   OnWaitingTeam(threads, [&](const Team& team) {
     const int member = team.rank, members = team.members;
     const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
     const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
+    const auto chunk = [&](std::int64_t round, int member) {
+      return Share(recurrence.Steps(), rounds * members, round * members + member);
+    };
     for (std::int64_t round = 0; round < rounds; ++round) {
-      const Range range = Share(recurrence.Steps(), rounds * members, round * members + member);
-      RepeatableSteps steps(recurrence, range);
+      const Range range = chunk(round, member);
+      const std::int64_t before = range.begin - chunk(round, 0).begin;
+      RepeatableSteps steps(recurrence, range, records.saved.get() + before);
       const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
       team.Wait();  // all have read what is overwritten from here on
       chunks[member] = {guess, steps.Run(guess), &steps};
@@ -171,8 +190,9 @@ auto Run(const Recurrence& recurrence) {
 
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
   if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
-  const auto chunks = AllocateBuffer<StepsRun<Recurrence, State>>(threads);
-  return chunks ? RunInChunks(recurrence, chunks.get(), threads, memory) : RunAlone(recurrence);
+  const ChunkRecords<Recurrence, State> records(steps, threads);
+  if (!records.chunks || !records.saved) return RunAlone(recurrence);
+  return RunInChunks(recurrence, records, threads, memory);
 }
 
 }  // namespace qlapack

@@ -21,10 +21,16 @@ void InBlocks(const Range& columns, const Solve& solve) {
   if constexpr (widest > 1) InBlocks<widest / 2>({j, columns.end}, solve);
 }
 
-/// The unknown of step k in one column, which is solved that far; 0 before the first step.
+/// The numbers that belong to the last step in one column, and to the step before it.
+template <class T>
+struct LastTwo {
+  T x1 = 0, x2 = 0;
+};
+
+/// The unknowns before step k; 0 before the first step.
 template <class Sweep, class T>
-T UnknownOf(const Sweep& sweep, std::int64_t k, const T* column) {
-  return k < 0 ? T(0) : column[sweep.Row(k)];
+LastTwo<T> UnknownsBefore(const Sweep& sweep, std::int64_t k, const T* column) {
+  return {k > 0 ? column[sweep.Row(k - 1)] : T(0), k > 1 ? column[sweep.Row(k - 2)] : T(0)};
 }
 
 /// What the unknowns before some steps are taken for.
@@ -33,11 +39,11 @@ enum class Before { Zero, Solved };
 /// Solves some steps in neighbouring columns.
 template <int width, class Sweep, class T>
 void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64_t ldb) {
-  T x1[width], x2[width];
-  for (int j = 0; j < width; ++j) {
-    const bool isSolved = before == Before::Solved;
-    x1[j] = isSolved ? UnknownOf(sweep, steps.begin - 1, b + j * ldb) : T(0);
-    x2[j] = isSolved ? UnknownOf(sweep, steps.begin - 2, b + j * ldb) : T(0);
+  T x1[width] = {}, x2[width] = {};
+  for (int j = 0; j < width && before == Before::Solved; ++j) {
+    const LastTwo<T> solved = UnknownsBefore(sweep, steps.begin, b + j * ldb);
+    x1[j] = solved.x1;
+    x2[j] = solved.x2;
   }
   for (std::int64_t k = steps.begin; k < steps.end; ++k) {
     const auto step = sweep.At(k);
@@ -51,131 +57,233 @@ void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64
   }
 }
 
-// ---- by rows ---------------------------------------------------------------------------------
+/// The same in a range of columns.
+template <class Sweep, class T>
+void SubstituteColumns(const Sweep& sweep, Range steps, Before before, const Range& columns, T* b,
+                       std::int64_t ldb) {
+  InBlocks(columns, [&](auto width, std::int64_t j) {
+    Substitute<width>(sweep, steps, before, b + j * ldb, ldb);
+  });
+}
 
-/// What the two unknowns before a chunk add to those in it. Most systems forget: a few hundred
-/// steps on, they add nothing.
+// ---- by rows ---------------------------------------------------------------------------------
+//
+// A chunk of the steps can be solved before the unknowns x1 and x2 ahead of it are known, as if
+// they were zero. What they add to its unknowns is found afterwards: the equations are linear, so
+// it is the solution for a right-hand side of zeros that begins with x1 and x2. In most systems it
+// fades within a few hundred steps.
+
+/// What the two unknowns before a chunk add to those in it, for each unit of them.
 template <class T>
 class Influence {
  public:
   template <class Step>
   void Pass(const Step& step) {
-    for (int i = 0; i < 2; ++i) {
-      const T next = step.Solve(0, last_[i], lastButOne_[i]);
-      lastButOne_[i] = last_[i];
-      last_[i] = next;
+    for (LastTwo<T>& added : {std::ref(ofX1_), std::ref(ofX2_)}) {
+      added = {step.Solve(0, added.x1, added.x2), added.x1};
     }
   }
 
-  /// On the unknown of the last step passed, and of the one before.
-  T OnLast(T x1, T x2) const { return last_[0] * x1 + last_[1] * x2; }
-  T OnLastButOne(T x1, T x2) const { return lastButOne_[0] * x1 + lastButOne_[1] * x2; }
+  /// What they add to the unknowns of the last step passed, and of the one before.
+  LastTwo<T> Of(const LastTwo<T>& before) const {
+    return {ofX1_.x1 * before.x1 + ofX2_.x1 * before.x2,
+            ofX1_.x2 * before.x1 + ofX2_.x2 * before.x2};
+  }
 
-  Real<T> Size() const {
-    return Abs1(last_[0]) + Abs1(last_[1]) + Abs1(lastButOne_[0]) + Abs1(lastButOne_[1]);
+  Real<T> Size() const { return Abs1(ofX1_.x1) + Abs1(ofX2_.x1) + Abs1(ofX1_.x2) + Abs1(ofX2_.x2); }
+
+  /// An influence that grows beyond this would magnify rounding errors, or overflow.
+  static constexpr Real<T> kLargest = 1000;
+
+  /// Whether it can be multiplied by these unknowns: a NaN, an infinity, or what could become one
+  /// has to go through the equations themselves.
+  static bool IsFor(const LastTwo<T>& before) {
+    constexpr Real<T> kMost = std::numeric_limits<Real<T>>::max() / (4 * kLargest);
+    return Abs1(before.x1) + Abs1(before.x2) <= kMost;
   }
 
  private:
-  T last_[2] = {1, 0};
-  T lastButOne_[2] = {0, 1};
+  LastTwo<T> ofX1_ = {1, 0};
+  LastTwo<T> ofX2_ = {0, 1};
 };
 
 /// A chunk that is solved as if all unknowns before it were zero.
 template <class T>
 struct alignas(128) Chunk {
   Range steps;
-  std::int64_t felt;  ///< the first steps that feel the unknowns before
-  Influence<T> atEnd;
+  std::int64_t felt;  ///< the first steps, in which the influence of the unknowns before is known
+  Influence<T> influence;  ///< after those
 
   /// Nothing is solved yet: the chunk has to wait for the unknowns before it.
   bool mustWait;
+
+  bool FeelsToItsEnd() const { return felt == steps.Count(); }
 };
 
-/// Finds out what a chunk feels of the unknowns before it, in so many steps at most. It has to wait
-/// for them when that takes longer, and when their influence grows: that would magnify rounding
-/// errors, or overflow.
+/// Solves some chunks of one column side by side, like neighbouring columns.
+template <int count, class Sweep, class T>
+void SubstituteChunks(const Sweep& sweep, const Chunk<T>* chunks, T* b) {
+  LastTwo<T> last[count];
+  std::int64_t shortest = chunks[0].steps.Count();
+  for (int i = 1; i < count; ++i) shortest = std::min(shortest, chunks[i].steps.Count());
+  const auto solve = [&](int i, std::int64_t k) {
+    T& x = b[sweep.Row(k)];
+    x = sweep.At(k).Solve(x, last[i].x1, last[i].x2);
+    last[i] = {x, last[i].x1};
+  };
+  for (std::int64_t done = 0; done < shortest; ++done) {
+    Unroll<count>([&](auto i) { solve(i, chunks[i].steps.begin + done); });
+  }
+  for (int i = 0; i < count; ++i) {
+    for (std::int64_t k = chunks[i].steps.begin + shortest; k < chunks[i].steps.end; ++k) {
+      solve(i, k);
+    }
+  }
+}
+
+/// Follows the influence of the unknowns before a chunk until it has all but vanished, or to the
+/// end. The chunk has to wait for them when that takes more than so many steps, and when their
+/// influence grows.
 template <class T, class Sweep>
 Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
   using R = Real<T>;
-  constexpr R kNothing = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
-  constexpr R kTooLarge = 1000;
+  constexpr R kFaint = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
   Chunk<T> chunk = {steps, 0, {}, false};
-  while (chunk.felt < steps.Count() && chunk.atEnd.Size() > kNothing && !chunk.mustWait) {
-    chunk.atEnd.Pass(sweep.At(steps.begin + chunk.felt++));
-    chunk.mustWait = chunk.felt > most || !(chunk.atEnd.Size() <= kTooLarge);  // also for NaN
+  const auto hasFaded = [&] {  // the last two steps are felt both or not at all
+    return chunk.influence.Size() <= kFaint && chunk.felt <= steps.Count() - 2;
+  };
+  while (!chunk.FeelsToItsEnd() && !hasFaded() && !chunk.mustWait) {
+    chunk.influence.Pass(sweep.At(steps.begin + chunk.felt++));
+    const bool isBounded = chunk.influence.Size() <= Influence<T>::kLargest;  // not if NaN
+    chunk.mustWait = chunk.felt > most || !isBounded;
   }
   return chunk;
 }
 
-/// Completes the last two unknowns of a chunk in every column.
+/// Whether a number is lost when it is added to x. To leave it out of the steps that follow, too,
+/// does no more than to round x.
+template <class T>
+bool IsLost(T added, T x) {
+  constexpr Real<T> kHalfUnit = std::numeric_limits<Real<T>>::epsilon() / 4;
+  return added == T(0) || Abs1(added) < kHalfUnit * Abs1(x);  // never for NaN and infinity
+}
+
+/// Adds to the unknowns of some steps what follows from that which was added to the two before, as
+/// far as it changes anything.
 template <class Sweep, class T>
-void CompleteEnd(const Sweep& sweep, const Chunk<T>& chunk, int columns, T* b, std::int64_t ldb) {
-  for (int j = 0; j < columns; ++j) {
-    T* const column = b + j * ldb;
-    const T x1 = UnknownOf(sweep, chunk.steps.begin - 1, column);
-    const T x2 = UnknownOf(sweep, chunk.steps.begin - 2, column);
-    column[sweep.Row(chunk.steps.end - 1)] += chunk.atEnd.OnLast(x1, x2);
-    column[sweep.Row(chunk.steps.end - 2)] += chunk.atEnd.OnLastButOne(x1, x2);
+void FollowAdded(const Sweep& sweep, Range steps, LastTwo<T> added, T* column) {
+  for (std::int64_t k = steps.begin; k < steps.end; ++k) {
+    const LastTwo<T> before = UnknownsBefore(sweep, k, column);
+    if (IsLost(added.x1, before.x1) && IsLost(added.x2, before.x2)) return;
+    added = {sweep.At(k).Solve(0, added.x1, added.x2), added.x1};
+    column[sweep.Row(k)] += added.x1;
   }
 }
 
-/// Completes the others, in neighbouring columns.
-template <int width, class Sweep, class T>
-void CompleteInside(const Sweep& sweep, const Chunk<T>& chunk, T* b, std::int64_t ldb) {
+/// Completes the last two unknowns of a chunk, for the chunks that follow; also all that
+/// CompleteFelt leaves out.
+template <class Sweep, class T>
+void CompleteEnd(const Sweep& sweep, const Chunk<T>& chunk, T* column) {
   const auto [begin, end] = chunk.steps;
-  T x1[width], x2[width];
+  const LastTwo<T> before = UnknownsBefore(sweep, begin, column);
+  if (!Influence<T>::IsFor(before)) return FollowAdded(sweep, chunk.steps, before, column);
+  const LastTwo<T> added = chunk.influence.Of(before);
+  if (!chunk.FeelsToItsEnd()) {
+    return FollowAdded(sweep, {begin + chunk.felt, end}, added, column);
+  }
+  column[sweep.Row(end - 1)] += added.x1;
+  column[sweep.Row(end - 2)] += added.x2;
+}
+
+/// Completes the unknowns that feel those before the chunk, but for the last two, in neighbouring
+/// columns.
+template <int width, class Sweep, class T>
+void CompleteFelt(const Sweep& sweep, const Chunk<T>& chunk, T* b, std::int64_t ldb) {
+  const auto [begin, end] = chunk.steps;
+  LastTwo<T> before[width];
   for (int j = 0; j < width; ++j) {
-    x1[j] = UnknownOf(sweep, begin - 1, b + j * ldb);
-    x2[j] = UnknownOf(sweep, begin - 2, b + j * ldb);
+    before[j] = UnknownsBefore(sweep, begin, b + j * ldb);
+    if (!Influence<T>::IsFor(before[j])) before[j] = {};  // CompleteEnd has done it
   }
   Influence<T> influence;
   for (std::int64_t k = begin; k < std::min(begin + chunk.felt, end - 2); ++k) {
     influence.Pass(sweep.At(k));
     T* const row = b + sweep.Row(k);
-    for (int j = 0; j < width; ++j) row[j * ldb] += influence.OnLast(x1[j], x2[j]);
+    for (int j = 0; j < width; ++j) row[j * ldb] += influence.Of(before[j]).x1;
   }
+}
+
+/// Solves those of some chunks that need not wait, as if the unknowns before were zero.
+template <int count, class Sweep, class T>
+void SolveAhead(const Sweep& sweep, Chunk<T>* chunks, int columns, T* b, std::int64_t ldb) {
+  const bool isFree = std::none_of(chunks, chunks + count, [](auto& c) { return c.mustWait; });
+  if (columns == 1 && isFree) return SubstituteChunks<count>(sweep, chunks, b);
+  for (int i = 0; i < count; ++i) {
+    if (chunks[i].mustWait) continue;
+    SubstituteColumns(sweep, chunks[i].steps, Before::Zero, {0, columns}, b, ldb);
+  }
+}
+
+/// Goes from chunk to chunk along their ends, and solves those that had to wait.
+template <class Sweep, class T>
+void CompleteEnds(const Sweep& sweep, const Chunk<T>* chunks, int count, int columns, T* b,
+                  std::int64_t ldb) {
+  for (const Chunk<T>* chunk = chunks; chunk < chunks + count; ++chunk) {
+    if (chunk->mustWait) {
+      SubstituteColumns(sweep, chunk->steps, Before::Solved, {0, columns}, b, ldb);
+    } else {
+      for (int j = 0; j < columns; ++j) CompleteEnd(sweep, *chunk, b + j * ldb);
+    }
+  }
+}
+
+/// Completes what is left of a chunk.
+template <class Sweep, class T>
+void CompleteInside(const Sweep& sweep, const Chunk<T>& chunk, int columns, T* b,
+                    std::int64_t ldb) {
+  if (chunk.mustWait) return;
+  InBlocks({0, columns}, [&](auto width, std::int64_t j) {
+    CompleteFelt<width>(sweep, chunk, b + j * ldb, ldb);
+  });
 }
 
 /// Solves some columns by chunks: all threads solve theirs as far as they can alone, one thread
 /// goes from chunk to chunk along their ends, and then all threads complete what is between.
 template <class Sweep, class T>
 void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::int64_t ldb) {
-  const auto substitute = [=](Range steps, Before before) {
-    InBlocks({0, columns}, [=](auto width, std::int64_t j) {
-      Substitute<width>(sweep, steps, before, b + j * ldb, ldb);
-    });
-  };
-  const auto chunks = AllocateBuffer<Chunk<T>>(plan.threads);
-  if (!chunks) return substitute({0, sweep.Steps()}, Before::Solved);
+  constexpr int kAtOnce = RowPlan::kChunksAtOnce;
+  const int count = plan.threads * kAtOnce;
+  const auto chunks = AllocateBuffer<Chunk<T>>(count);
+  if (!chunks) {
+    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, {0, columns}, b, ldb);
+  }
 
   // Where unknowns feel all others, chunks take four times the work.
   constexpr int kThreadsToMakeUp = 4;
   constexpr std::int64_t kLongMemory = 2000;
   const std::int64_t most = plan.threads > kThreadsToMakeUp ? sweep.Steps() : kLongMemory;
   OnWaitingTeam(plan.threads, [&](const Team& team) {
-    const int member = team.rank, members = team.members;
+    // A member's chunks of a round; it may go on to the next round while others still complete
+    // theirs.
+    const auto withOwnChunks = [&](const auto& work) {
+      for (int i = team.rank; i < plan.threads; i += team.members) work(i * kAtOnce);
+    };
     for (int round = 0; round < plan.rounds; ++round) {
-      for (int i = member; i < plan.threads; i += members) {
-        const int number = round * plan.threads + i;
-        const Range steps = Share(sweep.Steps(), plan.threads * plan.rounds, number);
-        chunks[i] = ExploreChunk<T>(sweep, steps, most);
-        if (!chunks[i].mustWait) substitute(chunks[i].steps, Before::Zero);
-      }
-      team.Wait();
-      for (int i = 0; member == 0 && i < plan.threads; ++i) {
-        if (chunks[i].mustWait) {
-          substitute(chunks[i].steps, Before::Solved);
-        } else {
-          CompleteEnd(sweep, chunks[i], columns, b, ldb);
+      withOwnChunks([&](int first) {
+        for (int i = first; i < first + kAtOnce; ++i) {
+          const Range steps = Share(sweep.Steps(), count * plan.rounds, round * count + i);
+          chunks[i] = ExploreChunk<T>(sweep, steps, most);
         }
-      }
+        SolveAhead<kAtOnce>(sweep, &chunks[first], columns, b, ldb);
+      });
       team.Wait();
-      for (int i = member; i < plan.threads; i += members) {
-        if (chunks[i].mustWait) continue;
-        InBlocks({0, columns}, [&](auto width, std::int64_t j) {
-          CompleteInside<width>(sweep, chunks[i], b + j * ldb, ldb);
-        });
-      }
+      if (team.IsLeader()) CompleteEnds(sweep, chunks.get(), count, columns, b, ldb);
+      team.Wait();
+      withOwnChunks([&](int first) {
+        for (int i = first; i < first + kAtOnce; ++i) {
+          CompleteInside(sweep, chunks[i], columns, b, ldb);
+        }
+      });
     }
   });
 }
@@ -187,9 +295,8 @@ template <class Sweep, class T>
 void SolveSweep(const Sweep& sweep, int nrhs, T* b, std::int64_t ldb) {
   const ColumnPlan plan = PlanColumns(sweep.Steps(), nrhs, Sweep::kBytesPerStep, sizeof(T));
   OnTeam(plan.threads, [&](int member, int members) {
-    InBlocks(Share(plan.whole, members, member), [&](auto width, std::int64_t j) {
-      Substitute<width>(sweep, {0, sweep.Steps()}, Before::Solved, b + j * ldb, ldb);
-    });
+    const Range columns = Share(plan.whole, members, member);
+    SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, columns, b, ldb);
   });
   if (plan.whole < nrhs) {
     SubstituteByRows(sweep, plan.rows, nrhs - plan.whole, b + plan.whole * ldb, ldb);

@@ -3,7 +3,8 @@
 // A sweep is such a system in the order of its solution: step k gives the unknown of row Row(k)
 // from its right-hand side b and from the unknowns x1 and x2 of the last and the last but one step,
 // as At(k).Solve(b, x1, x2). Steps 0 and 1 take no notice of unknowns before the first. A step
-// reads kBytesPerStep bytes of the factors.
+// reads kBytesPerStep bytes of the factors. A Pivot is what unknowns are divided by: a Divisor or a
+// SharedDivisor.
 #pragma once
 
 #include <cstdint>
@@ -14,17 +15,18 @@
 namespace qlapack {
 
 /// op(U) X = B, with U the upper factor of a general tridiagonal matrix.
-template <Op op, class T>
+template <Op op, class T, class Pivot>
 class UpperSweep {
  public:
   static constexpr int kBytesPerStep = 3 * sizeof(T);
 
   struct Step {
-    Divisor<T> pivot;
+    Pivot pivot;
     T first, second;
 
+    /// Takes x1 last: it is the one that the step has to wait for.
     T Solve(T b, T x1, T x2) const {
-      return SubtractProduct(SubtractProduct(b, first, x1), second, x2) / pivot;
+      return SubtractProduct(SubtractProduct(b, second, x2), first, x1) / pivot;
     }
   };
 
@@ -35,7 +37,7 @@ class UpperSweep {
   Step At(std::int64_t k) const {
     const std::int64_t i = Row(k);
     constexpr int kLag = op == Op::None ? 0 : 1;  // U(i, i + 1) is du[i]
-    return {Divisor(Coefficient(f_.d[i])), k > 0 ? Coefficient(f_.du[i - kLag]) : T(0),
+    return {Pivot(Coefficient(f_.d[i])), k > 0 ? Coefficient(f_.du[i - kLag]) : T(0),
             k > 1 ? Coefficient(f_.du2[i - 2 * kLag]) : T(0)};
   }
 
@@ -73,13 +75,13 @@ class PositiveForwardSweep {
 
 /// D L^H X = B, or D L^T X = B when conjugated, with the factors of a positive definite tridiagonal
 /// matrix.
-template <class T, bool conjugated>
+template <class T, bool conjugated, class Pivot>
 class PositiveBackwardSweep {
  public:
   static constexpr int kBytesPerStep = sizeof(Real<T>) + sizeof(T);
 
   struct Step {
-    Divisor<Real<T>> pivot;
+    Pivot pivot;
     T first;
 
     T Solve(T b, T x1, T) const { return SubtractProduct(b / pivot, first, x1); }
@@ -91,7 +93,7 @@ class PositiveBackwardSweep {
   std::int64_t Row(std::int64_t k) const { return n_ - 1 - k; }
   Step At(std::int64_t k) const {
     const std::int64_t i = Row(k);
-    return {Divisor(d_[i]), k == 0 ? T(0) : conjugated ? e_[i] : Conj(e_[i])};
+    return {Pivot(d_[i]), k == 0 ? T(0) : conjugated ? e_[i] : Conj(e_[i])};
   }
 
  private:
