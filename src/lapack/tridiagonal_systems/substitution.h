@@ -84,10 +84,10 @@ class Influence {
     }
   }
 
-  /// What they add to the unknowns of the last step passed, and of the one before.
-  LastTwo<T> Of(const LastTwo<T>& before) const {
-    return {ofX1_.x1 * before.x1 + ofX2_.x1 * before.x2,
-            ofX1_.x2 * before.x1 + ofX2_.x2 * before.x2};
+  /// What they add to the unknown of the last step passed, and to the one before.
+  T OnLast(const LastTwo<T>& before) const { return ofX1_.x1 * before.x1 + ofX2_.x1 * before.x2; }
+  T OnLastButOne(const LastTwo<T>& before) const {
+    return ofX1_.x2 * before.x1 + ofX2_.x2 * before.x2;
   }
 
   Real<T> Size() const { return Abs1(ofX1_.x1) + Abs1(ofX2_.x1) + Abs1(ofX1_.x2) + Abs1(ofX2_.x2); }
@@ -141,13 +141,13 @@ void SubstituteChunks(const Sweep& sweep, const Chunk<T>* chunks, T* b) {
   }
 }
 
-/// Follows the influence of the unknowns before a chunk until it has all but vanished, or to the
-/// end. The chunk has to wait for them when that takes more than so many steps, and when their
-/// influence grows.
+/// Follows the influence of the unknowns before a chunk to the end, or until it is so faint that it
+/// seldom changes anything: CompleteEnd sees to the rest. The chunk has to wait for them when that
+/// takes more than so many steps, and when their influence grows.
 template <class T, class Sweep>
 Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
-  using R = Real<T>;
-  constexpr R kFaint = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+  constexpr Real<T> kUnit = std::numeric_limits<Real<T>>::epsilon();
+  constexpr Real<T> kFaint = kUnit * kUnit;
   Chunk<T> chunk = {steps, 0, {}, false};
   const auto hasFaded = [&] {  // the last two steps are felt both or not at all
     return chunk.influence.Size() <= kFaint && chunk.felt <= steps.Count() - 2;
@@ -187,7 +187,7 @@ void CompleteEnd(const Sweep& sweep, const Chunk<T>& chunk, T* column) {
   const auto [begin, end] = chunk.steps;
   const LastTwo<T> before = UnknownsBefore(sweep, begin, column);
   if (!Influence<T>::IsFor(before)) return FollowAdded(sweep, chunk.steps, before, column);
-  const LastTwo<T> added = chunk.influence.Of(before);
+  const LastTwo<T> added = {chunk.influence.OnLast(before), chunk.influence.OnLastButOne(before)};
   if (!chunk.FeelsToItsEnd()) {
     return FollowAdded(sweep, {begin + chunk.felt, end}, added, column);
   }
@@ -209,7 +209,7 @@ void CompleteFelt(const Sweep& sweep, const Chunk<T>& chunk, T* b, std::int64_t 
   for (std::int64_t k = begin; k < std::min(begin + chunk.felt, end - 2); ++k) {
     influence.Pass(sweep.At(k));
     T* const row = b + sweep.Row(k);
-    for (int j = 0; j < width; ++j) row[j * ldb] += influence.Of(before[j]).x1;
+    for (int j = 0; j < width; ++j) row[j * ldb] += influence.OnLast(before[j]);
   }
 }
 
