@@ -11,7 +11,7 @@
 
 #include "frame/options.h"
 #include "frame/reference.h"
-#include "lapack/tridiagonal_systems/general.h"
+#include "lapack/tridiagonal_systems/gttrs.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/probes.h"

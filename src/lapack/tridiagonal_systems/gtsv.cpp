@@ -1,11 +1,14 @@
 // ?GTSV: solves a general tridiagonal system.
+//
+// One right-hand side is eliminated along with the matrix; several go through the recorded steps
+// afterwards, side by side. Then X = U^-1 B.
 
 #include <algorithm>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "lapack/tridiagonal_systems/elimination.h"
-#include "lapack/tridiagonal_systems/general.h"
+#include "lapack/tridiagonal_systems/general_factors.h"
 #include "qlapack.h"
 
 namespace qlapack {

@@ -1,12 +1,43 @@
-// ?GTTRS: solves a general tridiagonal system with the factors of its matrix.
+// ?GTTRS: solves a general tridiagonal system with the factors A = P L U of its matrix.
+//
+//   A X = B:    X = U^-1 (P L)^-1 B
+//   A^H X = B:  X = (P L)^-H U^-H B, and the same with the transpose
+
+#include "lapack/tridiagonal_systems/gttrs.h"
 
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "lapack/tridiagonal_systems/general.h"
+#include "lapack/tridiagonal_systems/general_factors.h"
 #include "qlapack.h"
 
 namespace qlapack {
+
+template <class T>
+void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du,
+           const T* du2, const int* ipiv, T* b, const int* ldb) {
+  const std::string name = RoutineName<T>("GTTS2");
+  if (CheckPointers(name, {itrans, n, nrhs, dl, d, du, du2, ipiv, b, ldb}) != 0) return;
+  const int badValue = *itrans < 0 || *itrans > 2 ? 1
+                       : *n < 0                   ? 2
+                       : *nrhs < 0                ? 3
+                       : *ldb < std::max(1, *n)   ? 10
+                                                  : 0;
+  if (badValue != 0) return ReportValue(name, badValue);
+  if (*n == 0 || *nrhs == 0) return;
+
+  const GeneralFactors<T> factors = {*n, dl, d, du, du2, ipiv};
+  constexpr Op kOps[] = {Op::None, Op::Transpose, Op::ConjTranspose};
+  const Op op = kOps[*itrans];
+  if (op == Op::None) {
+    SolveLower(op, factors, *nrhs, b, *ldb);
+    SolveUpper(op, factors, *nrhs, b, *ldb);
+  } else {
+    SolveUpper(op, factors, *nrhs, b, *ldb);
+    SolveLower(op, factors, *nrhs, b, *ldb);
+  }
+}
+
 namespace {
 
 template <class T>
@@ -26,6 +57,13 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
 }
 
 }  // namespace
+
+#define QLAPACK_DEFINE(letter, T)                                                                 \
+  template void Gtts2(const int*, const int*, const int*, const T*, const T*, const T*, const T*, \
+                      const int*, T*, const int*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                                \

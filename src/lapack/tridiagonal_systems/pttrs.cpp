@@ -1,4 +1,7 @@
-// ?PTTRS, ?PTTS2 and ?PTSV: solve a positive definite tridiagonal system.
+// ?PTTRS, ?PTTS2 and ?PTSV: solve a positive definite tridiagonal system with A = L D L^H.
+//
+//   y(1) = b(1),       y(i) = b(i) - e(i-1) y(i-1)            forwards
+//   x(n) = y(n)/d(n),  x(i) = y(i)/d(i) - conj(e(i)) x(i+1)   backwards
 
 #include <algorithm>
 

@@ -2,6 +2,8 @@
 // and chunks of the rows of those that are left over.
 #pragma once
 
+#include <algorithm>
+#include <limits>
 #include <type_traits>
 
 #include "frame/buffer.h"
@@ -79,8 +81,8 @@ class Influence {
  public:
   template <class Step>
   void Pass(const Step& step) {
-    for (LastTwo<T>& added : {std::ref(ofX1_), std::ref(ofX2_)}) {
-      added = {step.Solve(0, added.x1, added.x2), added.x1};
+    for (LastTwo<T>* added : {&ofX1_, &ofX2_}) {
+      *added = {step.Solve(0, added->x1, added->x2), added->x1};
     }
   }
 

@@ -10,7 +10,7 @@
 #include <cstdint>
 
 #include "lapack/tridiagonal_systems/arithmetic.h"
-#include "lapack/tridiagonal_systems/general.h"
+#include "lapack/tridiagonal_systems/general_factors.h"
 
 namespace qlapack {
 

@@ -1,4 +1,4 @@
-// Solving with the factors of a general tridiagonal matrix, for callers inside the library.
+// The LU factors of a general tridiagonal matrix, and solving with each of them.
 #pragma once
 
 #include "frame/options.h"
@@ -23,11 +23,5 @@ void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb
 /// B := op(U)^-1 B.
 template <class T>
 void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
-
-/// Solves with both, as the LAPACK routine of the same name: `itrans` is 0 for A X = B, 1 for the
-/// transpose and 2 for the conjugate transpose.
-template <class T>
-void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du,
-           const T* du2, const int* ipiv, T* b, const int* ldb);
 
 }  // namespace qlapack
