@@ -235,6 +235,10 @@ TYPED_TEST(EigenDrivers, TellTheirWorkspace) {
     EXPECT_EQ(lengths.rwork, 20401);
   }
   EXPECT_EQ(Query<T>(Syev<T>, "V", 0).work, 1);
+  if constexpr (std::is_same_v<T, double>) {
+    EXPECT_EQ(Query<T>(Syev<T>, "N", 100).work, 1096);
+    EXPECT_EQ(Query<T>(Syev<T>, "N", 5999).work, 611934);
+  }
 }
 
 TYPED_TEST(EigenDrivers, ReportBadArguments) {

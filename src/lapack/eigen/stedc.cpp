@@ -28,12 +28,12 @@ namespace {
 template <class R>
 bool CheckStedc(const char* compz, const int* n, const R* d, const R* e, const R* z, const int* ldz,
                 R* work, const int* lwork, int* iwork, const int* liwork, int* info) {
+  const int query = -1;
   const bool isQuery = lwork != nullptr && liwork != nullptr && (*lwork == -1 || *liwork == -1);
-  const auto unlessQuery = [&](const void* matrix) { return isQuery ? &isQuery : matrix; };
-  const bool isValid = CheckArguments<R>(
-      "STEDC", info,
-      {compz, n, unlessQuery(d), unlessQuery(e), unlessQuery(z), ldz, work, lwork, iwork, liwork},
-      [&] {
+  const bool isValid = CheckWithWorkspace<R>(
+      "STEDC", isQuery ? &query : lwork,
+      {{10, liwork}, {9, iwork}, {8, lwork}, {7, work}, {1, compz}, {2, n}, {6, ldz}},
+      {{3, d}, {4, e}, {5, z}}, info, [&](bool) {
         if (!IsOneOf(compz, "NVI")) return 1;
         if (*n < 0) return 2;
         if (*ldz < 1 || (!Lsame(compz, "N") && *ldz < *n)) return 6;

@@ -13,13 +13,10 @@
 namespace qlapack {
 namespace {
 
-/// A query leaves A, W and RWORK alone, so they may be NULL.
 template <class T>
 bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, const int* lda,
                const Real<T>* w, const T* work, const int* lwork, const Real<T>* rwork, int* info) {
-  const bool isQuery = lwork != nullptr && *lwork == -1;
-  const auto unlessQuery = [&](const void* array) { return isQuery ? &isQuery : array; };
-  const auto badValue = [&] {
+  const auto badValue = [&](bool isQuery) {
     const std::int64_t least = std::int64_t{TridiagonalForm<T>::kVectorsInWork + 1} * *n - 1;
     if (!IsOneOf(jobz, "VN")) return 1;
     if (!IsOneOf(uplo, "UL")) return 2;
@@ -27,14 +24,13 @@ bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, con
     if (*lda < std::max(1, *n)) return 5;
     return !isQuery && *lwork < std::max(std::int64_t{1}, least) ? 8 : 0;
   };
+  const std::initializer_list<NumberedArgument> others = {{1, jobz}, {2, uplo}, {3, n},
+                                                          {5, lda},  {7, work}, {8, lwork}};
   if constexpr (kIsComplex<T>) {
-    return CheckArguments<T>(
-        "HEEV", info,
-        {jobz, uplo, n, unlessQuery(a), lda, unlessQuery(w), work, lwork, unlessQuery(rwork)},
-        badValue);
+    return CheckWithWorkspace<T>("HEEV", lwork, others, {{4, a}, {6, w}, {9, rwork}}, info,
+                                 badValue);
   } else {
-    return CheckArguments<T>(
-        "SYEV", info, {jobz, uplo, n, unlessQuery(a), lda, unlessQuery(w), work, lwork}, badValue);
+    return CheckWithWorkspace<T>("SYEV", lwork, others, {{4, a}, {6, w}}, info, badValue);
   }
 }
 

@@ -3,8 +3,8 @@
 namespace qlapack {
 
 /// The eigenvalues of a symmetric tridiagonal matrix, without vectors, in ascending order in the
-/// place of d. The squares of its largest entries have to be normal numbers, as ScaleIntoRange makes
-/// them. Returns INFO, as ?STERF gives it.
+/// place of d. The squares of its largest entries have to be normal numbers, as they are after
+/// ScaleIntoRange. Returns INFO, as ?STERF gives it.
 template <class R>
 int FindEigenvalues(int n, R* d, R* e);
 

@@ -76,13 +76,9 @@ struct SyevdArguments {
   }
 };
 
-/// A query leaves A and W alone, so they may be NULL.
 template <class T>
 bool CheckSyevd(const SyevdArguments<T>& x) {
-  const bool isQuery = x.IsQuery();
-  const void* const a = isQuery ? static_cast<const void*>(&isQuery) : x.a;
-  const void* const w = isQuery ? static_cast<const void*>(&isQuery) : x.w;
-  const auto badValue = [&] {
+  const auto badValue = [&](bool isQuery) {
     if (!IsOneOf(x.jobz, "VN")) return 1;
     if (!IsOneOf(x.uplo, "UL")) return 2;
     if (*x.n < 0) return 3;
@@ -93,15 +89,32 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
     if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
     return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
   };
+  const int query = -1;
+  const int* const lwork = x.IsQuery() ? &query : x.lwork;
   if constexpr (kIsComplex<T>) {
-    return CheckArguments<T>(
-        "HEEVD", x.info,
-        {x.jobz, x.uplo, x.n, a, x.lda, w, x.work, x.lwork, x.rwork, x.lrwork, x.iwork, x.liwork},
-        badValue);
+    return CheckWithWorkspace<T>("HEEVD", lwork,
+                                 {{1, x.jobz},
+                                  {2, x.uplo},
+                                  {3, x.n},
+                                  {5, x.lda},
+                                  {7, x.work},
+                                  {8, x.lwork},
+                                  {9, x.rwork},
+                                  {10, x.lrwork},
+                                  {11, x.iwork},
+                                  {12, x.liwork}},
+                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
   } else {
-    return CheckArguments<T>("SYEVD", x.info,
-                             {x.jobz, x.uplo, x.n, a, x.lda, w, x.work, x.lwork, x.iwork, x.liwork},
-                             badValue);
+    return CheckWithWorkspace<T>("SYEVD", lwork,
+                                 {{1, x.jobz},
+                                  {2, x.uplo},
+                                  {3, x.n},
+                                  {5, x.lda},
+                                  {7, x.work},
+                                  {8, x.lwork},
+                                  {9, x.iwork},
+                                  {10, x.liwork}},
+                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
   }
 }
 
