@@ -301,6 +301,22 @@ void zhetrd_(const char* uplo, const int* n, qlapack_complex_double* a, const in
              double* e, qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
              int* info);
 
+/* By way of a band matrix. With VECT = "V" A receives Q, with "U" HOUS2 does. */
+void ssytrd_2stage_(const char* vect, const char* uplo, const int* n, float* a, const int* lda,
+                    float* d, float* e, float* tau, float* hous2, const int* lhous2, float* work,
+                    const int* lwork, int* info);
+void dsytrd_2stage_(const char* vect, const char* uplo, const int* n, double* a, const int* lda,
+                    double* d, double* e, double* tau, double* hous2, const int* lhous2,
+                    double* work, const int* lwork, int* info);
+void chetrd_2stage_(const char* vect, const char* uplo, const int* n, qlapack_complex_float* a,
+                    const int* lda, float* d, float* e, qlapack_complex_float* tau,
+                    qlapack_complex_float* hous2, const int* lhous2, qlapack_complex_float* work,
+                    const int* lwork, int* info);
+void zhetrd_2stage_(const char* vect, const char* uplo, const int* n, qlapack_complex_double* a,
+                    const int* lda, double* d, double* e, qlapack_complex_double* tau,
+                    qlapack_complex_double* hous2, const int* lhous2, qlapack_complex_double* work,
+                    const int* lwork, int* info);
+
 #pragma GCC visibility pop
 #ifdef __cplusplus
 }

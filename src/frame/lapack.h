@@ -26,6 +26,7 @@ template <class T> using LasclCall = void(const char*, const int*, const int*, c
 template <class T> using SytrdCall = void(const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, int*, Length);
 template <class T> using Sytrd2StageCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using OrgtrCall = void(const char*, const int*, T*, const int*, const T*, T*, const int*, int*, Length);
+template <class T> using OrgqrCall = void(const int*, const int*, const int*, T*, const int*, const T*, T*, const int*, int*);
 template <class T> using OrmtrCall = void(const char*, const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length, Length);
 // clang-format on
 
@@ -46,6 +47,7 @@ QLAPACK_FORTRAN_ALIKE(lascl, LasclCall)
 QLAPACK_FORTRAN(sytrd, SytrdCall, ssytrd, dsytrd, chetrd, zhetrd)
 QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage, zhetrd_2stage)
 QLAPACK_FORTRAN(orgtr, OrgtrCall, sorgtr, dorgtr, cungtr, zungtr)
+QLAPACK_FORTRAN(orgqr, OrgqrCall, sorgqr, dorgqr, cungqr, zungqr)
 QLAPACK_FORTRAN(ormtr, OrmtrCall, sormtr, dormtr, cunmtr, zunmtr)
 
 }  // namespace fortran
@@ -114,6 +116,13 @@ void Sytrd2Stage(char vect, const char* uplo, int n, T* a, int lda, Real<T>* d, 
   int info = 0;
   fortran::sytrd_2stage<T>(&vect, uplo, &n, a, &lda, d, e, tau, reflectors, &reflectorCount, work,
                            &lwork, &info, 1, 1);
+}
+
+/// Forms the first n columns of the Q whose k reflectors ?GEQRF has left.
+template <class T>
+void Orgqr(int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
+  int info = 0;
+  fortran::orgqr<T>(&m, &n, &k, a, &lda, tau, work, &lwork, &info);
 }
 
 /// Forms the Q that Sytrd has left.

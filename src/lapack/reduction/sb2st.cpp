@@ -1,0 +1,243 @@
+#include "lapack/reduction/sb2st.h"
+
+#include "householder/reflector.h"
+
+namespace qlapack {
+namespace {
+
+/// So many neighbouring columns are worked on at once: what they have in common is read once.
+constexpr int kAtOnce = kBandUnit;
+
+/// Numbers that multiply neighbouring columns.
+template <class T>
+struct Factors {
+  explicit Factors(const T* x) : Factors(x, std::make_integer_sequence<int, kAtOnce>()) {}
+  const Factor<T>& operator[](int i) const { return each[i]; }
+
+  const Factor<T> each[kAtOnce];
+
+ private:
+  template <int... I>
+  Factors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
+};
+
+/// Part of a vector, multiples of which are added to others.
+template <class T>
+class Addend {
+ public:
+  explicit Addend(const T* x) : parts_{LoadElements(x)} {
+    if constexpr (kIsComplex<T>) parts_[1] = TimesI<Real<T>>(parts_[0]);
+  }
+  /// sum + x f
+  Wide<Real<T>> AddTo(Wide<Real<T>> sum, const Factor<T>& f) const {
+    Unroll<kParts<T>>([&](auto i) { sum = Fma(parts_[i], f.parts[i], sum); });
+    return sum;
+  }
+
+ private:
+  Wide<Real<T>> parts_[kParts<T>];
+};
+
+/// y := y + A x.
+template <class T>
+void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride, const T* x, T* y) {
+  for (int j = 0; j < columns; j += kAtOnce, a += kAtOnce * stride) {
+    const Factors<T> factors(x + j);
+    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+      SumOfMultiples<T> sum;
+      Unroll<kAtOnce>([&](auto l) { sum.Add(LoadElements(a + i + l * stride), factors[l]); });
+      StoreElements(y + i, LoadElements(y + i) + sum.Total());
+    }
+  }
+}
+
+/// One thread's part of the chase. The vectors of its reflectors are `length_` elements long: some
+/// more than the band is wide, and those are zero.
+template <class T>
+class Chase {
+ public:
+  static std::int64_t Length(int band) { return RoundUp(band) + kElements<T>; }
+  /// Whole cache lines: no two threads write to the same one, and every thread's vectors are
+  /// aligned alike, on which the rounding of norms depends.
+  static std::int64_t Room(int band, int groupWidth) {
+    constexpr std::int64_t kLine = 128 / sizeof(T);
+    return ((2 + groupWidth) * Length(band) + groupWidth + kLine - 1) / kLine * kLine;
+  }
+
+  Chase(const BandMatrix<T>& a, int groupWidth, const SweepReflectors<T>& kept, T* room)
+      : a_(a),
+        band_(a.Band()),
+        rows_(RoundUp(band_)),
+        length_(Length(band_)),
+        width_(groupWidth),
+        kept_(kept),
+        w_(room),
+        next_(w_ + length_),
+        current_(next_ + length_),
+        taus_(current_ + width_ * length_) {
+    std::fill_n(room, Room(band_, width_), T(0));
+  }
+
+  void Run(const SweepStep& step) {
+    const auto [sweep, k] = step;
+    const std::int64_t begin = sweep + 1 + std::int64_t{k} * band_;
+    T* const v = current_ + sweep % width_ * length_;
+    T& tau = taus_[sweep % width_];
+    if (k == 0) tau = Eliminate(a_.At(begin, sweep), v);
+    if (kept_.data != nullptr) Keep(sweep, begin, v, tau);
+    ApplyToSquare(begin, v, tau);
+    if (begin + band_ < a_.Order()) {
+      tau = ApplyBelow(begin, v, tau);
+      std::copy_n(next_, band_, v);
+    }
+  }
+
+ private:
+  static std::int64_t RoundUp(std::int64_t count) {
+    return (count + kElements<T> - 1) / kElements<T> * kElements<T>;
+  }
+
+  /// Makes the reflector that leaves one element of the column, a real one. Returns its tau.
+  T Eliminate(T* column, T* v) const {
+    std::copy_n(column, band_, v);
+    const T tau = Larfg(band_, v[0], v + 1, 1);
+    column[0] = std::exchange(v[0], T(1));
+    std::fill_n(column + 1, band_ - 1, T(0));
+    return tau;
+  }
+
+  void Keep(std::int64_t sweep, std::int64_t begin, const T* v, T tau) const {
+    T* const to = kept_.At(begin, sweep);
+    std::copy_n(v, std::min<std::int64_t>(band_, a_.Order() - begin), to);
+    *to = tau;
+  }
+
+  /// D := H^H D H = D - w v^H - v w^H, with p = tau D v and w = p - (tau^H v^H p / 2) v, for the
+  /// square D on the diagonal that begins in row `begin`.
+  void ApplyToSquare(std::int64_t begin, const T* v, T tau) {
+    std::fill_n(w_, length_, T(0));
+    MultiplySquare(begin, v);
+    T product = 0;
+    for (int i = 0; i < band_; ++i) {
+      w_[i] *= tau;
+      product += Conj(v[i]) * w_[i];
+    }
+    const T half = -Conj(tau) * product / Real<T>(2);
+    for (int i = 0; i < band_; ++i) w_[i] += half * v[i];
+    std::fill(w_ + band_, w_ + length_, T(0));
+
+    for (int j = 0; j < band_; ++j) {
+      T* const column = a_.At(begin + j, begin + j);
+      const Factor<T> ofV(-Conj(w_[j])), ofW(-Conj(v[j]));
+      for (std::int64_t i = 0; i < band_ - j; i += kElements<T>) {
+        const auto sum = Addend<T>(v + j + i).AddTo(LoadElements(column + i), ofV);
+        StoreElements(column + i, Addend<T>(w_ + j + i).AddTo(sum, ofW));
+      }
+    }
+  }
+
+  /// w := w + D v, where each element below the diagonal counts for its column, too. Vectors reach
+  /// into the rows below D: there v is zero, and w is cleared afterwards.
+  void MultiplySquare(std::int64_t begin, const T* v) {
+    for (int j = 0; j < band_; j += kAtOnce) {
+      const T* const corner = a_.At(begin + j, begin + j);
+      for (int c = 0; c < kAtOnce; ++c) {
+        w_[j + c] += std::real(corner[c + c * a_.Stride()]) * v[j + c];
+        for (int r = c + 1; r < kAtOnce; ++r) {
+          const T element = corner[r + c * a_.Stride()];
+          w_[j + r] += element * v[j + c];
+          w_[j + c] += Conj(element) * v[j + r];
+        }
+      }
+      const int below = j + kAtOnce;
+      HermitianColumns<T, kAtOnce> columns(v + j);
+      columns.AddRows(band_ - below, corner + kAtOnce, a_.Stride(), v + below, w_ + below);
+      columns.AddColumnsTo(w_ + j);
+    }
+  }
+
+  /// B := G^H B H for the square B below D, where G is the next reflector: it eliminates the first
+  /// column of B H. Returns its tau.
+  T ApplyBelow(std::int64_t begin, const T* v, T tau) {
+    T* const b = a_.At(begin + band_, begin);
+    std::fill_n(w_, rows_, T(0));
+    AddProduct(rows_, band_, b, a_.Stride(), v, w_);
+    for (int i = 0; i < band_; ++i) {
+      w_[i] *= -tau;
+      b[i] += w_[i];
+    }
+    const T tauOfNext = Eliminate(b, next_);
+    const T last = std::exchange(b[0], T(0));
+    for (int j = 0; j < band_; j += kAtOnce) {
+      ApplyToColumns(b + j * a_.Stride(), v + j, tauOfNext);
+    }
+    std::fill_n(b, band_, T(0));  // what was done to the first column was for nothing
+    b[0] = last;
+    return tauOfNext;
+  }
+
+  /// B := G^H (B + w v^H) for some columns.
+  void ApplyToColumns(T* b, const T* v, T tauOfNext) const {
+    T numbers[kAtOnce];
+    std::transform(v, v + kAtOnce, numbers, Conj<T>);
+    const Factors<T> ofW(numbers);
+    DotProducts<T, kAtOnce> products;
+    for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
+      const Addend<T> w(w_ + i);
+      const typename DotProducts<T, kAtOnce>::Partner partner(LoadElements(next_ + i));
+      Unroll<kAtOnce>([&](auto j) {
+        T* const at = b + i + j * a_.Stride();
+        const auto sum = w.AddTo(LoadElements(at), ofW[j]);
+        StoreElements(at, sum);
+        products.template Add<j>(sum, partner);
+      });
+    }
+    std::fill_n(numbers, kAtOnce, T(0));
+    products.AddTo(numbers);
+    for (T& x : numbers) x = -Conj(tauOfNext * x);
+    const Factors<T> ofNext(numbers);
+    for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
+      const Addend<T> next(next_ + i);
+      Unroll<kAtOnce>([&](auto j) {
+        T* const at = b + i + j * a_.Stride();
+        StoreElements(at, next.AddTo(LoadElements(at), ofNext[j]));
+      });
+    }
+  }
+
+  const BandMatrix<T> a_;
+  const int band_;
+  const std::int64_t rows_;
+  const std::int64_t length_;
+  const int width_;
+  const SweepReflectors<T> kept_;
+  T* const w_;
+  T* const next_;
+  T* const current_;  // the vectors of the group's sweeps
+  T* const taus_;
+};
+
+}  // namespace
+
+template <class T>
+std::int64_t RoomToChase(int band, int groupWidth) {
+  return Chase<T>::Room(band, groupWidth);
+}
+
+template <class T>
+void ChaseBulges(const BandMatrix<T>& a, int groupWidth, Sb2stDag& graph, int threads,
+                 const SweepReflectors<T>& reflectors, T* room) {
+  OnWorkers(threads, [&](int member, int) {
+    Chase<T> chase(a, groupWidth, reflectors, room + member * RoomToChase<T>(a.Band(), groupWidth));
+    graph.Work([&](const SweepStep& step) { chase.Run(step); });
+  });
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                 \
+  template std::int64_t RoomToChase<T>(int, int);                                                 \
+  template void ChaseBulges(const BandMatrix<T>&, int, Sb2stDag&, int, const SweepReflectors<T>&, \
+                            T*);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "lapack/reduction/sb2st.h"
+#include "tiles/view.h"
+
+namespace qlapack {
+
+/// The elements that a team needs for MultiplyBySweeps.
+template <class T>
+std::int64_t RoomForSweeps(int n, int band, int groupWidth, int members);
+
+/// Q := Q H(1) H(2) ... with all reflectors of the sweeps, of which `groupWidth` neighbouring ones,
+/// at most as many as the band is wide, are applied as one.
+template <class T>
+void MultiplyBySweeps(const View<T>& q, const SweepReflectors<T>& reflectors, int band,
+                      int groupWidth, int threads, T* room);
+
+}  // namespace qlapack

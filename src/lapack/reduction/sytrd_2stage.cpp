@@ -1,0 +1,215 @@
+// ?SYTRD_2STAGE, ?HETRD_2STAGE: the reduction of a Hermitian matrix to real tridiagonal form by way
+// of a band matrix. Most of the work is in matrix products then, where a reduction in one stage
+// waits for the memory.
+
+#include "lapack/reduction/sytrd_2stage.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "frame/arguments.h"
+#include "frame/lapack.h"
+#include "frame/workspace.h"
+#include "lapack/reduction/sb2st.h"
+#include "lapack/reduction/sb2st_vectors.h"
+#include "lapack/reduction/sy2sb.h"
+#include "lapack/reduction/sytrd_2stage_tuning.h"
+#include "qlapack.h"
+#include "tiles/matrix.h"
+
+namespace qlapack {
+namespace {
+
+/// The orthogonal factor of the first stage, from its reflectors. The first `band` rows and columns
+/// are those of the identity.
+template <class T>
+void FormFirstFactor(int n, int band, T* q, const T* tau, T* room, std::int64_t length,
+                     int threads) {
+  const auto set = [&](int rows, int columns, T* block, T diagonal) {
+    LasetWithThreads("F", rows, columns, block, n, threads, ThreadPolicyAll, T(0), diagonal);
+  };
+  if (n <= band) return set(n, n, q, 1);
+  set(n, band, q, 1);
+  set(band, n - band, q + std::int64_t{n} * band, 0);
+  lapack::Orgqr(n - band, n - band, n - band, q + band * (n + std::int64_t{1}), n, tau, room,
+                static_cast<int>(std::min<std::int64_t>(length, std::numeric_limits<int>::max())));
+}
+
+/// The lengths of the work arrays that callers are asked for.
+struct Lengths {
+  std::int64_t hous2;
+  std::int64_t work;
+};
+
+template <class T>
+Lengths LeastLengths(bool wantsVectors, std::int64_t n, int threads) {
+  const std::int64_t band = Sytrd2StageBand<T>(wantsVectors, n, threads);
+  return {std::max({std::int64_t{1}, 4 * n, wantsVectors ? n * n : 0}),
+          std::max<std::int64_t>(1, (2 * band + 1) * n + threads * band + (n + band) * 2 * band)};
+}
+
+/// Room for the band and for each of the stages; for an upper triangle, at least for a
+/// transposition.
+template <class T>
+Lengths BestLengths(bool wantsVectors, Triangle triangle, std::int64_t n, int threads) {
+  const std::int64_t band = Sytrd2StageBand<T>(wantsVectors, n, threads);
+  const Lengths least = LeastLengths<T>(wantsVectors, n, threads);
+  const std::int64_t firstStage =
+      2 * band * band + n * band + std::max(band * band * threads, n * band);
+  const std::int64_t secondStage = (2 * band + 1) * n + band * threads;
+  return {least.hous2, std::max({least.work, (band + 1) * n + firstStage + secondStage,
+                                 triangle == Triangle::Upper ? n * threads : 0})};
+}
+
+/// The caller's arguments.
+template <class T>
+struct Arguments {
+  const char* vect;
+  const char* uplo;
+  const int* n;
+  T* a;
+  const int* lda;
+  Real<T>* d;
+  Real<T>* e;
+  T* tau;
+  T* hous2;
+  const int* lhous2;
+  T* work;
+  const int* lwork;
+  int* info;
+
+  bool IsQuery() const {
+    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
+    return asks(lhous2) || asks(lwork);
+  }
+  bool WantsVectors() const { return !Lsame(vect, "N"); }
+
+  void Answer(const Lengths& lengths) const {
+    *hous2 = WorkspaceAnswer<T>(lengths.hous2);
+    *work = WorkspaceAnswer<T>(lengths.work);
+  }
+};
+
+/// A query leaves the matrix and the results alone, so their pointers may be NULL then.
+template <class T>
+bool CheckSytrd2Stage(const Arguments<T>& x, int threads) {
+  const bool isQuery = x.IsQuery();
+  const auto ifUsed = [&](const void* argument) { return isQuery ? &isQuery : argument; };
+  const auto badValue = [&] {
+    if (!IsOneOf(x.vect, "NVU")) return 1;
+    if (!IsOneOf(x.uplo, "UL")) return 2;
+    if (*x.n < 0) return 3;
+    if (*x.lda < std::max(1, *x.n)) return 5;
+    if (isQuery) return 0;
+    const Lengths least = LeastLengths<T>(x.WantsVectors(), *x.n, threads);
+    return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
+  };
+  return CheckArguments<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.info,
+                           {x.vect, x.uplo, x.n, ifUsed(x.a), x.lda, ifUsed(x.d), ifUsed(x.e),
+                            ifUsed(x.tau), x.hous2, x.lhous2, x.work, x.lwork},
+                           badValue);
+}
+
+/// The same result in one stage, for want of memory.
+template <class T>
+void ReduceInOneStage(const Arguments<T>& x) {
+  const int n = *x.n;
+  lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, x.tau, x.work, *x.lwork);
+  if (!x.WantsVectors()) return;
+  const bool isInA = Lsame(x.vect, "V");
+  if (!isInA) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
+  lapack::Orgtr(x.uplo, n, isInA ? x.a : x.hous2, isInA ? *x.lda : n, x.tau, x.work, *x.lwork);
+}
+
+template <class T>
+void Sytrd2Stage(const Arguments<T>& x) {
+  const int threads = OrvGetMaxThreads();
+  if (!CheckSytrd2Stage(x, threads)) return;
+  const int n = *x.n;
+  const bool wantsVectors = x.WantsVectors(), isInA = Lsame(x.vect, "V");
+  const Triangle triangle = TriangleOf(x.uplo);
+  const Lengths best = BestLengths<T>(wantsVectors, triangle, n, threads);
+  if (x.IsQuery()) return x.Answer(best);
+  if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
+
+  const TwoStagePlan plan = PlanTwoStages(Sytrd2StageBand<T>(wantsVectors, n, threads), n, threads);
+  T* const q = wantsVectors ? x.hous2 : nullptr;
+  if (!ReduceInTwoStages(triangle, n, x.a, *x.lda, x.d, x.e, x.tau, q, isInA, plan)) {
+    return ReduceInOneStage(x);
+  }
+  if (isInA) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
+  if (isInA || !wantsVectors) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
+  *x.work = WorkspaceAnswer<T>(best.work);
+}
+
+}  // namespace
+
+template <class T>
+bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
+                       T* q, bool mayUseA, const TwoStagePlan& plan) {
+  const auto [threads, band, sweepsOfTask, _] = plan;
+  // Wider groups would apply reflectors with rows in common in the wrong order.
+  const int sweepsOfReflector = std::min(plan.sweepsOfReflector, band);
+
+  Sb2stDag graph(n, band, sweepsOfTask);
+  if (!graph.IsAllocated()) {
+    OrvInform(
+        "SYTRD_2STAGE_ORV_THREAD: memory allocation or initialization of SB2ST DAG failed. "
+        "Fallback to SYTRD.");
+    return false;
+  }
+  const bool needsStore = q != nullptr && !mayUseA;
+  const Buffer<T> store = needsStore ? AllocateBuffer<T>(std::int64_t{n} * n) : nullptr;
+  if (needsStore && !store) {
+    OrvInform("SYTRD_2STAGE_ORV_THREAD U: not enough memory, fallback SYTRD");
+    return false;
+  }
+  const std::int64_t length =
+      std::max({RoomForBand<T>(n, band, threads), threads * RoomToChase<T>(band, sweepsOfTask),
+                q == nullptr ? 0 : RoomForSweeps<T>(n, band, sweepsOfReflector, threads)});
+  const Buffer<T> bandRoom = AllocateZeroed<T>(BandMatrix<T>::Room(n, band));
+  const Buffer<T> room = bandRoom ? AllocateBuffer<T>(length) : nullptr;
+  if (!room) {
+    OrvInform(
+        "SYTRD_2STAGE_ORV_THREAD: memory allocation of special arrays for 2nd stage failed. "
+        "Fallback to SYTRD.");
+    return false;
+  }
+
+  // 1. A = Q1 B Q1^H with a band matrix B.
+  const View<T> stored = {a, n, n, lda};
+  const BandMatrix<T> b(n, band, bandRoom.get());
+  ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads,
+               room.get());
+  if (q != nullptr) FormFirstFactor(n, band, q, tau, room.get(), length, threads);
+
+  // 2. B = Q2 T Q2^H.
+  const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
+                                        : mayUseA    ? SweepReflectors<T>{a, lda}
+                                                     : SweepReflectors<T>{store.get(), n};
+  ChaseBulges(b, sweepsOfTask, graph, threads, reflectors, room.get());
+  for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i));
+  for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i));
+
+  // 3. Q = Q1 Q2.
+  if (q != nullptr) {
+    MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, sweepsOfReflector, threads, room.get());
+  }
+  return true;
+}
+
+}  // namespace qlapack
+
+#define QLAPACK_DEFINE(name, T)                                                                    \
+  template bool qlapack::ReduceInTwoStages(Triangle, int, T*, int, Real<T>*, Real<T>*, T*, T*,     \
+                                           bool, const TwoStagePlan&);                             \
+  void name(const char* vect, const char* uplo, const int* n, T* a, const int* lda,                \
+            qlapack::Real<T>* d, qlapack::Real<T>* e, T* tau, T* hous2, const int* lhous2,         \
+            T* work, const int* lwork, int* info) {                                                \
+    qlapack::Sytrd2Stage<T>({vect, uplo, n, a, lda, d, e, tau, hous2, lhous2, work, lwork, info}); \
+  }
+QLAPACK_DEFINE(ssytrd_2stage_, float)
+QLAPACK_DEFINE(dsytrd_2stage_, double)
+QLAPACK_DEFINE(chetrd_2stage_, std::complex<float>)
+QLAPACK_DEFINE(zhetrd_2stage_, std::complex<double>)
+#undef QLAPACK_DEFINE

@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "frame/lapack.h"
+#include "lapack/reduction/sytrd_2stage.h"
+#include "qlapack.h"
+#include "support/matrices.h"
+#include "support/reports.h"
+#include "support/settings.h"
+
+namespace qlapack {
+namespace {
+
+template <class T>
+class TwoStages : public testing::Test {};
+TYPED_TEST_SUITE(TwoStages, Precisions);
+
+template <class T>
+constexpr auto kReduce = PerPrecision<T>(ssytrd_2stage_, dsytrd_2stage_, chetrd_2stage_,
+                                         zhetrd_2stage_);
+
+template <class T>
+TestMatrix<T> RandomHermitian(int n) {
+  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 3);
+  for (int j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
+  }
+  return a;
+}
+
+/// A with NaN in the triangle that isn't stored.
+template <class T>
+TestMatrix<T> Stored(Triangle triangle, TestMatrix<T> a) {
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = 0; i < a.rows; ++i) {
+      if (triangle == Triangle::Upper ? i > j : i < j) {
+        a(i, j) = std::numeric_limits<Real<T>>::quiet_NaN();
+      }
+    }
+  }
+  return a;
+}
+
+template <class T>
+struct Result {
+  explicit Result(const TestMatrix<T>& matrix)
+      : a(matrix), d(matrix.columns), e(matrix.columns), tau(matrix.columns) {}
+
+  TestMatrix<T> a;
+  std::vector<Real<T>> d, e;
+  std::vector<T> tau, hous2;
+  T work = 0;
+  int info = 99;
+
+  /// Q, n x n, where the call has put it.
+  TestMatrix<T> Q(char vect) const {
+    if (vect == 'V') return a;
+    TestMatrix<T> q(a.columns, a.columns, a.columns);
+    std::copy_n(hous2.begin(), q.data.size(), q.data.begin());
+    return q;
+  }
+};
+
+/// The lengths that a call asks for.
+template <class T>
+std::pair<double, double> Query(char vect, char uplo, int n) {
+  const int query = -1, any = 1, lda = std::max(1, n);
+  T hous2 = 0, work = 0;
+  int info = 99;
+  kReduce<T>(&vect, &uplo, &n, nullptr, &lda, nullptr, nullptr, nullptr, &hous2, &query, &work,
+             &any, &info);
+  EXPECT_EQ(info, 0);
+  return {std::real(hous2), std::real(work)};
+}
+
+template <class T>
+Result<T> Reduce(char vect, Triangle triangle, const TestMatrix<T>& a) {
+  Result<T> x(Stored(triangle, a));
+  const auto [lhous2, lwork] = Query<T>(vect, char(triangle), a.columns);
+  const int hous2Length = lhous2, workLength = lwork;
+  const T guard = 7;
+  x.hous2.assign(hous2Length + 1, guard);
+  std::vector<T> work(workLength + 1, guard);
+  kReduce<T>(&vect, fortran::Letter(triangle), &a.columns, x.a.data.data(), &a.ld, x.d.data(),
+             x.e.data(), x.tau.data(), x.hous2.data(), &hous2Length, work.data(), &workLength,
+             &x.info);
+  EXPECT_EQ(x.hous2.back(), guard);
+  EXPECT_EQ(work.back(), guard);
+  x.work = work[0];
+  return x;
+}
+
+/// |A Q - Q T| and |Q^H Q - I| in units of rounding, the first also of |A|.
+template <class T>
+double Residual(const TestMatrix<T>& a, const TestMatrix<T>& q, const std::vector<Real<T>>& d,
+                const std::vector<Real<T>>& e) {
+  const int n = a.columns;
+  TestMatrix<T> qt(n, n, n), product(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    product(j, j) = 1;
+    for (int i = 0; i < n; ++i) {
+      qt(i, j) = q(i, j) * d[j];
+      if (j > 0) qt(i, j) += q(i, j - 1) * e[j - 1];
+      if (j < n - 1) qt(i, j) += q(i, j + 1) * e[j];
+    }
+  }
+  const auto multiply = [&](Op op, const TestMatrix<T>& x, TestMatrix<T>& to) {
+    blas::Gemm(op, Op::None, n, n, n, T(1), x.data.data(), x.ld, q.data.data(), q.ld, T(-1),
+               to.data.data(), n);
+    double largest = 0;
+    for (const T& element : to.data) {
+      if (!(std::abs(element) <= largest)) largest = std::abs(element);
+    }
+    return largest / std::numeric_limits<Real<T>>::epsilon();
+  };
+  const double difference = multiply(Op::None, a, qt) / std::sqrt(n);
+  const double orthogonality = multiply(kAdjoint<T>, q, product);
+  return std::isnan(difference + orthogonality) ? 1e9 : std::max(difference, orthogonality);
+}
+
+/// The eigenvalues of T.
+template <class R>
+std::vector<R> ValuesOf(std::vector<R> d, std::vector<R> e) {
+  EXPECT_EQ(lapack::Sterf(d.size(), d.data(), e.data()), 0);
+  return d;
+}
+
+template <class T>
+void Check(const TestMatrix<T>& a) {
+  const double allowed = 20 + std::sqrt(a.columns);
+  std::vector<Real<T>> values;
+  for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
+    for (const char vect : {'N', 'V', 'U'}) {
+      SCOPED_TRACE(testing::Message()
+                   << "n = " << a.columns << ", " << char(triangle) << ", " << vect);
+      const Result<T> x = Reduce(vect, triangle, a);
+      EXPECT_EQ(x.info, 0);
+      if (vect != 'N') {
+        EXPECT_LE(Residual(a, x.Q(vect), x.d, x.e), allowed);
+      }
+      if (values.empty()) values = ValuesOf(x.d, x.e);
+      // Two reductions in one stage, in different orders, differ by up to a quarter of n.
+      EXPECT_LE(Difference(ValuesOf(x.d, x.e), values), 20 + a.columns / 2);
+    }
+  }
+}
+
+TYPED_TEST(TwoStages, GiveASimilarTridiagonalMatrixAndItsVectors) {
+  for (const int threads : {1, 4}) {
+    const probes::Threads scope(threads);
+    // Bands are 32 to 64 elements wide: some of these matrices have no more, or one row.
+    for (const int n : {1, 2, 33, 49, 65, 130}) Check(RandomHermitian<TypeParam>(n));
+  }
+}
+
+TYPED_TEST(TwoStages, WorkWithAnyPlan) {
+  const int n = 60;
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(n);
+  // Groups of reflectors that are wider than the band would be applied in the wrong order.
+  for (const TwoStagePlan& plan : {TwoStagePlan{3, 8, 1, 11}, {2, 4, 3, 3}, {4, 20, 2, 16}}) {
+    SCOPED_TRACE(testing::Message() << "band " << plan.band);
+    for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
+      Result<TypeParam> x(Stored(triangle, a));
+      TestMatrix<TypeParam> q(n, n, n);
+      EXPECT_TRUE(ReduceInTwoStages(triangle, n, x.a.data.data(), a.ld, x.d.data(), x.e.data(),
+                                    x.tau.data(), q.data.data(), false, plan));
+      EXPECT_LE(Residual(a, q, x.d, x.e), 30);
+    }
+  }
+}
+
+TYPED_TEST(TwoStages, GiveTheSameBitsInEveryRun) {
+  ExpectTheSameBitsInEveryRun(RandomHermitian<TypeParam>(170), [](TestMatrix<TypeParam>& a) {
+    a = Reduce('V', Triangle::Lower, a).a;
+  });
+}
+
+TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(120);
+  const probes::Threads scope(4);
+  InsideParallelRegions([&] {
+    const Result<TypeParam> x = Reduce('U', Triangle::Upper, a);
+    EXPECT_LE(Residual(a, x.Q('U'), x.d, x.e), 30);
+  });
+  for (const char vect : {'V', 'U'}) {
+    WithEachAllocationFailing([&] {
+      const Result<TypeParam> x = Reduce(vect, Triangle::Lower, a);
+      EXPECT_EQ(x.info, 0);
+      EXPECT_LE(Residual(a, x.Q(vect), x.d, x.e), 30);
+      const std::vector<std::string> messages = probes::TakeMessages();
+      EXPECT_LE(messages.size(), 1u);
+      for (const std::string& text : messages) {
+        EXPECT_TRUE(text.starts_with("SYTRD_2STAGE_ORV_THREAD")) << text;
+      }
+    });
+  }
+}
+
+TEST(TwoStageWorkspace, IsAsLongAsDocumented) {
+  using Lengths = std::pair<double, double>;
+  const probes::Threads scope(4);
+  EXPECT_EQ(Query<double>('N', 'L', 1000), Lengths(4000, 164176));
+  EXPECT_EQ(Query<double>('V', 'L', 1000), Lengths(1000000, 246800));
+  EXPECT_EQ(Query<double>('n', 'U', 1), Lengths(4, 4));
+  EXPECT_EQ(Query<double>('U', 'L', 50000).first, 2.5e9);  // more than LHOUS2 can tell
+}
+
+TYPED_TEST(TwoStages, ReportBadArguments) {
+  using T = TypeParam;
+  struct Case {
+    int badArgument;
+    char vect, uplo;
+    int n, lda, lhous2, lwork;
+  };
+  constexpr Case kCases[] = {{1, 'X', 'X', -1, 0, 0, 0},
+                             {2, 'N', 'X', -1, 0, 0, 0},
+                             {3, 'N', 'U', -1, 0, 0, 0},
+                             {5, 'V', 'L', 2, 1, 0, 0},
+                             {10, 'N', 'L', 9, 9, 35, 0},
+                             {10, 'V', 'L', 9, 9, 80, 0},
+                             {10, 'U', 'L', 46341, 46341, std::numeric_limits<int>::max(), 0},
+                             {12, 'U', 'L', 9, 9, 81, 0}};
+  T a[1], tau[1], hous2[1], work[1];
+  Real<T> d[1], e[1];
+  const auto expect = [&](const Case& x, bool isNull, T* matrix) {
+    ExpectReport<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.badArgument, isNull,
+                    [&](int* info) {
+                      kReduce<T>(&x.vect, &x.uplo, &x.n, matrix, &x.lda, d, e, tau, hous2,
+                                 &x.lhous2, work, &x.lwork, info);
+                    });
+  };
+  for (const Case& x : kCases) expect(x, false, a);
+  expect({4, 'N', 'L', 2, 2, 8, 1000}, true, nullptr);
+}
+
+}  // namespace
+}  // namespace qlapack

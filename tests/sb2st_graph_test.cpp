@@ -1,0 +1,73 @@
+#include "lapack/reduction/sb2st_graph.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "support/threads.h"
+
+namespace qlapack {
+namespace {
+
+/// A band matrix each of whose columns is a single number. A step may be held up in the middle, and
+/// its result depends on everything that was done to its columns before.
+struct TinyBand {
+  TinyBand(int n, int band) : band(band), columns(n + band, 1) {}
+
+  void Run(const SweepStep& step) {
+    const int begin = step.sweep + 1 + step.k * band;
+    const int first = step.k == 0 ? begin - 1 : begin;
+    const std::vector<double> before(columns.begin() + first, columns.begin() + begin + band);
+    hold();
+    double carried = 1 + step.sweep;
+    for (int i = 0; i < int(before.size()); ++i) {
+      carried = columns[first + i] = (before[i] + 3 * carried) / 5;
+    }
+  }
+
+  bool operator==(const TinyBand& other) const { return columns == other.columns; }
+
+  int band;
+  std::vector<double> columns;
+  std::function<void()> hold = [] {};
+};
+
+struct Shape {
+  int n, band, groupWidth;
+};
+constexpr Shape kShapes[] = {{1, 4, 1},  {2, 4, 3},  {7, 2, 1},  {9, 8, 2},
+                             {10, 3, 2}, {23, 4, 3}, {40, 2, 5}, {30, 4, 40}};
+
+TinyBand ReduceInOrder(const Shape& shape) {
+  TinyBand matrix(shape.n, shape.band);
+  for (int sweep = 0; sweep < shape.n - 1; ++sweep) {
+    for (int k = 0; sweep + 1 + k * shape.band < shape.n; ++k) matrix.Run({sweep, k});
+  }
+  return matrix;
+}
+
+void CheckOrder(const Shape& shape, int threads, const std::function<void()>& hold) {
+  Sb2stDag graph(shape.n, shape.band, shape.groupWidth);
+  TinyBand matrix(shape.n, shape.band);
+  matrix.hold = hold;
+  OnThreads(threads, [&](int) { graph.Work([&](const SweepStep& step) { matrix.Run(step); }); });
+  EXPECT_EQ(matrix.columns, ReduceInOrder(shape).columns)
+      << "order " << shape.n << ", band " << shape.band << ", groups of " << shape.groupWidth
+      << ", " << threads << " threads";
+}
+
+TEST(Sb2stDag, KeepsTheOrderOfStepsThatShareColumns) {
+  for (const Shape& shape : kShapes) {
+    for (const int threads : {1, 2, 3, 8}) CheckOrder(shape, threads, [] {});
+  }
+}
+
+TEST(Sb2stDag, LetsNobodyOvertakeASlowStep) {
+  for (const Shape& shape : {Shape{10, 3, 1}, Shape{14, 2, 2}, Shape{14, 3, 4}}) {
+    HoldEachTaskOnce([&](const auto& hold) { CheckOrder(shape, 3, hold); });
+  }
+}
+
+}  // namespace
+}  // namespace qlapack
