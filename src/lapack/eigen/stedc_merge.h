@@ -5,9 +5,8 @@
 //
 // where v has a 1 on each side of the cut. The steps:
 //
-//     Deflate          Where z(i) is negligible, D(i) and its vector are final. Of two D(i) that
-//     are
-//                      nearly equal, a rotation makes one so.
+//     Deflate          Where z(i) is negligible, D(i) and its vector are final. Of two nearly equal
+//                      D(i), a rotation makes one so.
 //     SetAside         The other columns of Q make room for the result.
 //     FindRoots        Their eigenvalues lambda solve 1 + rho sum z(i)^2 / (D(i) - lambda) = 0.
 //     RefineWeights    These lambda are exact for a z that hardly differs, and with that one the
