@@ -144,7 +144,8 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, isBackward};
     const int threads = TunedThreadRule(budget, settings.threads);
-    if (!FormThreaded(matrix, tau, OrgPanelWidth<T>(columns, threads), threads)) {
+    const int width = std::min(PanelWidth<T>(*k, columns), std::max(32, columns / threads));
+    if (!FormThreaded(matrix, tau, width, threads)) {
       return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }

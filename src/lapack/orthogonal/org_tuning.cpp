@@ -196,13 +196,14 @@ OrgSettings OrgTune(bool isRow, int length, int columns, int threads) {
 }
 
 template <class T>
-int OrgPanelWidth(int columns, int threads) {
-  return columns <= 300 || threads > 8 ? 32 : columns <= 1000 ? 64 : 128;
+int PanelWidth(int reflectors, int lines) {
+  if (lines <= 300) return 32;
+  return reflectors <= 1000 ? (kIsComplex<T> ? 32 : 48) : reflectors <= 3000 ? 64 : 128;
 }
 
 #define QLAPACK_DEFINE(letter, T)                       \
   template OrgSettings OrgTune<T>(bool, int, int, int); \
-  template int OrgPanelWidth<T>(int, int);
+  template int PanelWidth<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

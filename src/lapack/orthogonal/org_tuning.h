@@ -16,8 +16,10 @@ struct OrgSettings {
 template <class T>
 OrgSettings OrgTune(bool isRow, int length, int columns, int threads);
 
-/// The reflectors of a panel that are fastest in fact.
+/// How many reflectors make the best panel in fact, to form or to change so many lines: columns, or
+/// for a row factorization and from the right, rows. As `qlapack-bench orgqr ormqr` measured on 8
+/// x86-64 cores.
 template <class T>
-int OrgPanelWidth(int columns, int threads);
+int PanelWidth(int reflectors, int lines);
 
 }  // namespace qlapack

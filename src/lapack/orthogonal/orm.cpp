@@ -11,6 +11,7 @@
 #include "frame/reference.h"
 #include "frame/workspace.h"
 #include "lapack/orthogonal/org_graph.h"
+#include "lapack/orthogonal/org_tuning.h"
 #include "lapack/orthogonal/orm_tuning.h"
 #include "lapack/orthogonal/panels.h"
 #include "qlapack.h"
@@ -99,9 +100,10 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
     const View<const T> reflectors = {a, isRow ? *k : order, isRow ? order : *k, *lda};
     const View<T> result = {c, *m, *n, *ldc};
     const bool isAdjoint = (Lsame(trans, "N") != isLeft) != isRow;
-    const bool isDone = ApplyThreaded(
-        isAdjoint ? Op::ConjTranspose : Op::None, isRow ? reflectors.Adjoint() : reflectors,
-        isBackward, tau, isLeft ? result : result.Adjoint(), OrmPanelWidth<T>(*k, lines), threads);
+    const bool isDone = ApplyThreaded(isAdjoint ? Op::ConjTranspose : Op::None,
+                                      isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
+                                      isLeft ? result : result.Adjoint(),
+                                      std::min(*k, PanelWidth<T>(*k, lines)), threads);
     if (!isDone) return callReference();
   }
   constexpr std::int64_t kFactorT = 256 * 256;

@@ -124,17 +124,9 @@ int OrmBlockSize(int lines, int threads) {
   return best;
 }
 
-template <class T>
-int OrmPanelWidth(int reflectors, int lines) {
-  return std::min(reflectors, reflectors <= 300 || lines <= 300 ? 32
-                              : reflectors <= 1000              ? 64
-                                                                : 128);
-}
-
 #define QLAPACK_DEFINE(letter, T)                \
   template int OrmThreads<T>(int, ThreadBudget); \
-  template int OrmBlockSize<T>(int, int);        \
-  template int OrmPanelWidth<T>(int, int);
+  template int OrmBlockSize<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

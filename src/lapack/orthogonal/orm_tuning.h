@@ -14,8 +14,4 @@ int OrmThreads(int lines, ThreadBudget budget);
 template <class T>
 int OrmBlockSize(int lines, int threads);
 
-/// The reflectors of a panel that are fastest in fact.
-template <class T>
-int OrmPanelWidth(int reflectors, int lines);
-
 }  // namespace qlapack
