@@ -1,19 +1,12 @@
 #include "experiment.h"
-#include "frame/lapack.h"
+#include "frame/reference.h"
 
 namespace qlapack {
 namespace fortran {
 
 template <class T>
 using GeqrfCall = void(const int*, const int*, T*, const int*, T*, T*, const int*, int*);
-template <class T>
-using OrgqrCall = void(const int*, const int*, const int*, T*, const int*, const T*, T*, const int*,
-                       int*);
-template <class T>
-using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*,
-                       const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
 QLAPACK_FORTRAN_ALIKE(geqrf, GeqrfCall)
-QLAPACK_FORTRAN(orgqr, OrgqrCall, sorgqr, dorgqr, cungqr, zungqr)
 QLAPACK_FORTRAN(ormqr, OrmqrCall, sormqr, dormqr, cunmqr, zunmqr)
 
 }  // namespace fortran

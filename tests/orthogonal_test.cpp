@@ -39,12 +39,12 @@ template <class T>
 constexpr fortran::QrCall<T>* kFactor[] = {fortran::geqr2<T>, fortran::geql2<T>, fortran::gelq2<T>,
                                            fortran::gerq2<T>};
 template <class T>
-constexpr fortran::OrgCall<T>* kForm[] = {PerPrecision<T>(sorgqr_, dorgqr_, cungqr_, zungqr_),
-                                          PerPrecision<T>(sorgql_, dorgql_, cungql_, zungql_),
-                                          PerPrecision<T>(sorglq_, dorglq_, cunglq_, zunglq_),
-                                          PerPrecision<T>(sorgrq_, dorgrq_, cungrq_, zungrq_)};
+constexpr fortran::OrgqrCall<T>* kForm[] = {PerPrecision<T>(sorgqr_, dorgqr_, cungqr_, zungqr_),
+                                            PerPrecision<T>(sorgql_, dorgql_, cungql_, zungql_),
+                                            PerPrecision<T>(sorglq_, dorglq_, cunglq_, zunglq_),
+                                            PerPrecision<T>(sorgrq_, dorgrq_, cungrq_, zungrq_)};
 template <class T>
-constexpr fortran::OrgCall<T>* kFormReference[] = {
+constexpr fortran::OrgqrCall<T>* kFormReference[] = {
     fortran::orgqr_netlib<T>, fortran::orgql_netlib<T>, fortran::orglq_netlib<T>,
     fortran::orgrq_netlib<T>};
 template <class T>
@@ -53,7 +53,7 @@ constexpr ApplyCall<T>* kApply[] = {PerPrecision<T>(sormqr_, dormqr_, cunmqr_, z
                                     PerPrecision<T>(sormlq_, dormlq_, cunmlq_, zunmlq_),
                                     PerPrecision<T>(sormrq_, dormrq_, cunmrq_, zunmrq_)};
 template <class T>
-constexpr fortran::OrmCall<T>* kApplyReference[] = {
+constexpr fortran::OrmqrCall<T>* kApplyReference[] = {
     fortran::ormqr_netlib<T>, fortran::ormql_netlib<T>, fortran::ormlq_netlib<T>,
     fortran::ormrq_netlib<T>};
 
@@ -102,7 +102,7 @@ struct FormCase {
   }
 
   /// Returns WORK(1).
-  T Run(fortran::OrgCall<T>* form, TestMatrix<T>& q, int lwork) const {
+  T Run(fortran::OrgqrCall<T>* form, TestMatrix<T>& q, int lwork) const {
     std::vector<T> work(std::max(1, lwork));
     int info = 99;
     form(&q.rows, &q.columns, &k, q.data.data(), &q.ld, reflectors.tau.data(), work.data(), &lwork,

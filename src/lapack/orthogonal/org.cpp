@@ -111,7 +111,7 @@ template <class T>
 struct OrgRoutine {
   Direction direction;
   const char* name;
-  fortran::OrgCall<T>* reference;
+  fortran::OrgqrCall<T>* reference;
 };
 
 template <class T>

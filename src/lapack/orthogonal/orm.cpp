@@ -53,7 +53,7 @@ template <class T>
 struct OrmRoutine {
   Direction direction;
   const char* name;
-  fortran::OrmCall<T>* reference;
+  fortran::OrmqrCall<T>* reference;
 };
 
 template <class T>
