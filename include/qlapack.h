@@ -87,6 +87,48 @@ void ztrtrs_(const char* uplo, const char* trans, const char* diag, const int* n
              const qlapack_complex_double* a, const int* lda, qlapack_complex_double* b,
              const int* ldb, int* info);
 
+/* ---- orthogonal factorizations ---- */
+
+void sgeqrf_(const int* m, const int* n, float* a, const int* lda, float* tau, float* work,
+             const int* lwork, int* info);
+void dgeqrf_(const int* m, const int* n, double* a, const int* lda, double* tau, double* work,
+             const int* lwork, int* info);
+void cgeqrf_(const int* m, const int* n, qlapack_complex_float* a, const int* lda,
+             qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork, int* info);
+void zgeqrf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda,
+             qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sgeqlf_(const int* m, const int* n, float* a, const int* lda, float* tau, float* work,
+             const int* lwork, int* info);
+void dgeqlf_(const int* m, const int* n, double* a, const int* lda, double* tau, double* work,
+             const int* lwork, int* info);
+void cgeqlf_(const int* m, const int* n, qlapack_complex_float* a, const int* lda,
+             qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork, int* info);
+void zgeqlf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda,
+             qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sgelqf_(const int* m, const int* n, float* a, const int* lda, float* tau, float* work,
+             const int* lwork, int* info);
+void dgelqf_(const int* m, const int* n, double* a, const int* lda, double* tau, double* work,
+             const int* lwork, int* info);
+void cgelqf_(const int* m, const int* n, qlapack_complex_float* a, const int* lda,
+             qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork, int* info);
+void zgelqf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda,
+             qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
+void sgerqf_(const int* m, const int* n, float* a, const int* lda, float* tau, float* work,
+             const int* lwork, int* info);
+void dgerqf_(const int* m, const int* n, double* a, const int* lda, double* tau, double* work,
+             const int* lwork, int* info);
+void cgerqf_(const int* m, const int* n, qlapack_complex_float* a, const int* lda,
+             qlapack_complex_float* tau, qlapack_complex_float* work, const int* lwork, int* info);
+void zgerqf_(const int* m, const int* n, qlapack_complex_double* a, const int* lda,
+             qlapack_complex_double* tau, qlapack_complex_double* work, const int* lwork,
+             int* info);
+
 /* ---- tridiagonal systems ---- */
 
 void sgttrf_(const int* n, float* dl, float* d, float* du, float* du2, int* ipiv, int* info);

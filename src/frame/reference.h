@@ -9,6 +9,7 @@ namespace qlapack::fortran {
 // clang-format off
 template <class T> using GetriCall = void(const int*, T*, const int*, const int*, T*, const int*, int*);
 template <class T> using PpsvCall = void(const char*, const int*, const int*, T*, T*, const int*, int*, Length);
+template <class T> using QrfCall = void(const int*, const int*, T*, const int*, T*, T*, const int*, int*);
 template <class T> using GttrfCall = void(const int*, T*, T*, T*, T*, int*, int*);
 template <class T> using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
 // clang-format on
@@ -18,6 +19,10 @@ QLAPACK_FORTRAN_ALIKE(getri_netlib, GetriCall)
 QLAPACK_FORTRAN_ALIKE(potrf_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potri_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(ppsv_netlib, PpsvCall)
+QLAPACK_FORTRAN_ALIKE(geqrf_reference, QrfCall)
+QLAPACK_FORTRAN_ALIKE(geqlf_netlib, QrfCall)
+QLAPACK_FORTRAN_ALIKE(gelqf_netlib, QrfCall)
+QLAPACK_FORTRAN_ALIKE(gerqf_netlib, QrfCall)
 QLAPACK_FORTRAN_ALIKE(gttrf_netlib, GttrfCall)
 QLAPACK_FORTRAN(sytrd_netlib, SytrdCall, ssytrd_netlib, dsytrd_netlib, chetrd_netlib, zhetrd_netlib)
 QLAPACK_FORTRAN(orgqr_netlib, OrgqrCall, sorgqr_netlib, dorgqr_netlib, cungqr_netlib, zungqr_netlib)

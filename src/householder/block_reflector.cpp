@@ -2,17 +2,12 @@
 
 #include <algorithm>
 
-#include "matcopy/matcopy.h"
-
 namespace qlapack {
 
 template <class T>
 void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v) {
-  const auto& [data, m, k, ld, isAdjoint, packed] = stored;
-  const int alone = 1, self = 0;
-  const T one = 1;
-  OmatcopyTeam("C", isAdjoint ? "C" : "N", isAdjoint ? &k : &m, isAdjoint ? &m : &k, &one, data,
-               &ld, v, &m, &alone, &self);
+  const int m = stored.rows, k = stored.columns;
+  Copy(stored, View<T>{v, m, k, m});
   for (int j = 0; j < k; ++j) {
     T* const column = v + std::int64_t{j} * m;
     T* const unit = column + (isBackward ? m - k + j : j);

@@ -1,6 +1,7 @@
 // Q R of a panel, with Q = H(1) H(2) ... = I - V T V^H ready to be applied to other blocks.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "frame/element.h"
@@ -32,6 +33,18 @@ void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room);
 template <class T>
 void Geqrt(const QrPanel<T>& panel, T* room) {
   GeqrtTeam(kAlone, panel, room);
+}
+
+/// Puts R where LAPACK keeps it: in the place of the unit elements of V and the zeros beside them.
+/// In a panel that was turned round, R is a lower triangle at the far end.
+template <class T>
+void PutRIntoV(const QrPanel<T>& panel, bool isBackward) {
+  const std::int64_t n = panel.columns;
+  T* const v = panel.v + (isBackward ? panel.rows - n : 0);
+  for (std::int64_t j = 0; j < n; ++j) {
+    const std::int64_t begin = isBackward ? j : 0, end = isBackward ? n : j + 1;
+    std::copy(panel.r + begin + j * n, panel.r + end + j * n, v + begin + j * panel.ldv);
+  }
 }
 
 }  // namespace qlapack

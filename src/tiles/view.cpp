@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gemm/worker.h"
+#include "matcopy/matcopy.h"
 #include "tiles/trsm.h"
 
 namespace qlapack {
@@ -98,6 +99,16 @@ void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const 
                   {0, c.rows});
 }
 
+template <class T>
+void Copy(const Operand<T>& a, const View<T>& c) {
+  if (c.isAdjoint) return Copy(a.Adjoint(), c.Adjoint());
+  const T one = 1;
+  const int members = 1, member = 0;
+  OmatcopyTeam("C", a.isAdjoint ? "C" : "N", a.isAdjoint ? &a.columns : &a.rows,
+               a.isAdjoint ? &a.rows : &a.columns, &one, a.data, &a.ld, c.data, &c.ld, &members,
+               &member);
+}
+
 // In C^H = B^H A^H the left factor is the right one.
 
 template <class T>
@@ -126,6 +137,7 @@ void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b, Diagonal di
   template void Multiply(T, const View<const T>&, const View<const T>&, T, const View<T>&);    \
   template void MultiplyToTriangle(Triangle, T, const View<const T>&, const View<const T>&, T, \
                                    const View<T>&);                                            \
+  template void Copy(const View<const T>&, const View<T>&);                                    \
   template View<const T> PackLeftFactor(const View<const T>&, const View<T>&, T*);             \
   template View<const T> PackRightFactor(const View<const T>&, const View<T>&, T*);            \
   template void Solve(Triangle, const View<const T>&, const View<T>&, Diagonal);

@@ -62,6 +62,10 @@ template <class T>
 void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const Operand<T>& a,
                         const Operand<T>& b, std::type_identity_t<T> beta, const View<T>& c);
 
+/// C := A, on the calling thread.
+template <class T>
+void Copy(const Operand<T>& a, const View<T>& c);
+
 /// The block A, packed in `room` as the left factor of products that go into blocks of C: packed
 /// once, it serves them all. `room` takes as many elements as A has.
 template <class T>
