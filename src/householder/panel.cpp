@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "gemm/gemm.h"
+#include "householder/column_pass.h"
 #include "householder/reflector.h"
 #include "householder/team_sums.h"
 #include "vectors/vector.h"
@@ -14,7 +15,7 @@ namespace qlapack {
 namespace {
 
 /// Parts of up to so many columns are factored column by column.
-constexpr int kLeafWidth = 8;
+constexpr int kLeafWidth = kPassWidth;
 
 /// The elements of the largest product V^H C.
 std::int64_t ProductSize(int columns) {
@@ -56,8 +57,7 @@ class Factorization {
   /// of T.
   void Factor(int first, int end) {
     if (end - first <= kLeafWidth) {
-      for (int i = first; i < end; ++i) Eliminate(i, first, end);
-      return;
+      return FactorLeaf(first, end);
     }
     const int middle = first + (end - first + 1) / 2;
     Factor(first, middle);
@@ -95,53 +95,72 @@ class Factorization {
     return sums_.AddUp(std::int64_t{k} * columns);
   }
 
-  /// Makes the reflector of column i, applies it to the columns up to `end`, and couples it in T
-  /// with those from `first` on.
-  void Eliminate(int i, int first, int end) {
+  /// Column by column. One pass over all of them applies a reflector and gives the products for the
+  /// next one: those of its column x, below the diagonal, with each column.
+  void FactorLeaf(int first, int end) {
     const int count = end - first;
-    T row[kLeafWidth];  // row i
-    const T* const products = MultiplyWithColumn(i, first, count, row);
-    const ReflectorScalars<T> scalars =
-        IsSafe(products, count, i - first)
-            ? LarfgFromNormSq(row[i - first], std::real(products[i - first]))
-            : MakeReflectorAlone(i, first, count, row[i - first]);
-    const auto& [beta, tau, scale] = scalars;
+    T row[kLeafWidth];  // row i, which has left the columns
+    const T* products = MultiplyWithColumn(nullptr, first, first, count, row);
+    for (int i = first; i < end; ++i) {
+      const int column = i - first;
+      const auto [beta, tau, scale] =
+          IsSafe(products, count, column)
+              ? LarfgFromNormSq(row[column], std::real(products[column]))
+              : MakeReflectorAlone(i, first, count, row[column]);
 
-    T couplings[kLeafWidth];  // the products of v = (1, scale x) with the other columns
-    for (int j = 0; j < count; ++j) couplings[j] = Conj(row[j]) + scale * products[j];
+      PassReflector<T> reflector = {column, scale, {}};
+      T couplings[kLeafWidth];  // a(j)^H v with v = (1, scale x)
+      for (int j = 0; j < count; ++j) {
+        couplings[j] = Conj(row[j]) + scale * products[j];
+        reflector.factors[j] = Conj(tau * couplings[j]);
+      }
+      CoupleInT(i, first, tau, couplings);
+      if (isLeader_) {
+        *RAt(i, i) = beta;
+        for (int j = i + 1; j < end; ++j)
+          *RAt(i, j) = row[j - first] - reflector.factors[j - first];
+        for (int j = i; j < end; ++j) *At(i, j) = T(i == j);
+      }
+      if (i + 1 < end) {
+        products = MultiplyWithColumn(&reflector, i + 1, first, count, row);
+      } else {
+        const Range rows = MyRowsFrom(i + 1);
+        const int rowCount = rows.Count(), unit = 1;
+        VectorScale(&rowCount, &scale, At(rows.begin, i), &unit);
+      }
+    }
+  }
+
+  /// T(first:i, i) = -tau T(first:i, first:i) V^H v.
+  void CoupleInT(int i, int first, T tau, const T* couplings) {
     for (int j = first; j < i; ++j) {
       T sum = 0;
       for (int l = j; l < i; ++l) sum += *TAt(j, l) * couplings[l - first];
       *TAt(j, i) = -tau * sum;
     }
     *TAt(i, i) = tau;
-
-    const Range rows = MyRowsFrom(first);
-    const int rowCount = rows.Count(), unit = 1;
-    VectorScale(&rowCount, &scale, At(rows.begin, i), &unit);
-    if (isLeader_) {
-      *At(i, i) = 1;
-      panel_.r[i + i * std::int64_t{n_}] = beta;
-    }
-    T factors[kLeafWidth];
-    for (int j = 0; j < count; ++j) factors[j] = Conj(tau * couplings[j]);
-    Multiply(kNoTrans, rowCount, end - i - 1, 1, -1, At(rows.begin, i), panel_.ldv,
-             factors + i + 1 - first, 1, 1, At(rows.begin, i + 1), panel_.ldv);
-    MoveRowToR(i, i + 1, end);
   }
 
-  /// The products a_j^H x of some columns with x, the part of column i below the diagonal. Takes
-  /// out row i on the way.
-  T* MultiplyWithColumn(int i, int first, int count, T* row) {
+  /// Applies the reflector of the column before, if there is one. Then takes row i out of the
+  /// columns, and returns the products of column i with all of them.
+  const T* MultiplyWithColumn(const PassReflector<T>* reflector, int i, int first, int count,
+                              T* row) {
     T* const part = sums_.MyPart();
     if (isLeader_) {
-      for (int j = 0; j < count; ++j) part[count + j] = *At(i, first + j);
-      *At(i, i) = 0;
+      T* const rowOfPanel = At(i, first);
+      if (reflector != nullptr) {
+        T& v = rowOfPanel[reflector->column * std::int64_t{panel_.ldv}];
+        v *= reflector->scale;
+        for (int j = reflector->column + 1; j < count; ++j) {
+          rowOfPanel[j * std::int64_t{panel_.ldv}] -= reflector->factors[j] * v;
+        }
+      }
+      for (int j = 0; j < count; ++j) part[count + j] = rowOfPanel[j * std::int64_t{panel_.ldv}];
     }
-    const Range rows = MyRowsFrom(first);
-    Multiply(kConjTrans, count, 1, rows.Count(), 1, At(rows.begin, first), panel_.ldv,
-             At(rows.begin, i), panel_.ldv, 0, part, count);
-    T* const products = sums_.AddUp(count);
+    const Range rows = MyRowsFrom(i + 1);
+    PassOverColumns(reflector, i - first, count, rows.Count(), At(rows.begin, first),
+                    std::int64_t{panel_.ldv}, part);
+    const T* const products = sums_.AddUp(count);
     std::copy_n(sums_.LastPartOfLeader() + count, count, row);
     return products;
   }
@@ -161,21 +180,20 @@ class Factorization {
   ReflectorScalars<T> MakeReflectorAlone(int i, int first, int count, T alpha) {
     if (isLeader_) {
       T* const part = sums_.MyPart();
-      part[1] = Larfg(panel_.rows - i, alpha, At(i + 1, i), 1);
+      part[1] = Larfg(panel_.rows - i, alpha, At(i, i) + 1, 1);
       part[0] = alpha;
     }
     sums_.AddUp(0);
     const T beta = sums_.LastPartOfLeader()[0], tau = sums_.LastPartOfLeader()[1];
     T row[kLeafWidth];
-    MultiplyWithColumn(i, first, count, row);
+    MultiplyWithColumn(nullptr, i, first, count, row);
     return {beta, tau, 1};
   }
 
   /// Row i of the columns from `begin` on is final: it leaves the panel, where V has zeros.
   void MoveRowToR(int i, int begin, int end) {
     if (!isLeader_) return;
-    for (int j = begin; j < end; ++j)
-      panel_.r[i + j * std::int64_t{n_}] = std::exchange(*At(i, j), T(0));
+    for (int j = begin; j < end; ++j) *RAt(i, j) = std::exchange(*At(i, j), T(0));
   }
 
   static void Multiply(int transA, int m, int n, int k, T alpha, const T* a, int lda, const T* b,
@@ -185,6 +203,7 @@ class Factorization {
 
   Range MyRowsFrom(std::int64_t first) const { return {std::max(first, mine_.begin), mine_.end}; }
   T* At(std::int64_t i, std::int64_t j) const { return panel_.v + i + j * panel_.ldv; }
+  T* RAt(std::int64_t i, std::int64_t j) const { return panel_.r + i + j * n_; }
   T* TAt(std::int64_t i, std::int64_t j) const { return t_ + i + j * n_; }
 
   const bool isLeader_;  ///< who has the rows of R
