@@ -110,7 +110,7 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
 TYPED_TEST(Qr, NeedsNeitherMemoryNorThreads) {
   const probes::Threads threads(4, ThreadPolicyAll);
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const int n : {30, 200}) {  // as one panel, and by block columns
+    for (const int n : {50, 200}) {  // as one panel, and by block columns
       SCOPED_TRACE(testing::Message() << routine.name << ", 500 x " << n);
       const auto a = RandomMatrix<TypeParam>(500, n, 500);
       const auto expected = Factor(routine, routine.reference, a);

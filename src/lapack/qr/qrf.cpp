@@ -25,37 +25,18 @@ struct Routine {
   fortran::QrfCall<T>* reference;
 };
 
-/// Checks in an order of its own: LWORK comes first, since a query leaves A and TAU alone; and a
-/// negative M or N is found last, behind the sizes that it makes too small.
+/// A negative M or N is found last, behind the sizes that it makes too small.
 template <class T>
 bool CheckQrf(const Routine<T>& routine, const int* m, const int* n, const T* a, const int* lda,
               const T* tau, const T* work, const int* lwork, int* info) {
-  const std::string name = RoutineName<T>(routine.name);
-  if (info == nullptr) {
-    ReportNull(name, 8);
-    return false;
-  }
-  const auto isNull = [&](const void* argument, int position) {
-    if (argument != nullptr) return false;
-    *info = -position;
-    ReportNull(name, position);
-    return true;
-  };
-  if (isNull(lwork, 7) || isNull(work, 6) || isNull(m, 1) || isNull(n, 2) || isNull(lda, 4)) {
-    return false;
-  }
-  const bool isQuery = *lwork == -1;
-  if (!isQuery && (isNull(a, 3) || isNull(tau, 5))) return false;
-
-  const int leastWork = std::max(1, routine.direction.isRow ? *m : *n);
-  const int position = !isQuery && *lda < std::max(1, *m) ? 4
-                       : !isQuery && *lwork < leastWork   ? 7
-                       : *m < 0                           ? 1
-                       : *n < 0                           ? 2
-                                                          : 0;
-  *info = -position;
-  if (position != 0) ReportValue(name, position);
-  return position == 0;
+  return CheckWithWorkspace<T>(
+      routine.name, lwork, {{7, lwork}, {6, work}, {1, m}, {2, n}, {4, lda}}, {{3, a}, {5, tau}},
+      info, [&](bool isQuery) {
+        const int leastWork = std::max(1, routine.direction.isRow ? *m : *n);
+        if (!isQuery && *lda < std::max(1, *m)) return 4;
+        if (!isQuery && *lwork < leastWork) return 7;
+        return *m < 0 ? 1 : *n < 0 ? 2 : 0;
+      });
 }
 
 /// The workspace that a call for block columns asks for: a T for each panel, and room for a product
