@@ -1,11 +1,53 @@
-// Lookups into the compiled-in tuning tables. A table holds an entry for every combination of the
-// buckets into which lists of ascending thresholds cut its keys.
+// Lookups of measured settings.
+//
+// Most are lists of the form 'up to this size, that setting':
+//
+//   constexpr UpTo<int> kTileOrders[] = {{500, 64}, {2000, 96}, {kAnySize, 128}};
+//   SettingFor(kTileOrders, n)
+//
+// Compiled-in tables hold an entry for every combination of the buckets into which lists of
+// ascending thresholds cut their keys.
 #pragma once
 
+#include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 namespace qlapack {
+
+/// A setting for the sizes up to this one, from the one before on.
+template <class Setting>
+struct UpTo {
+  int size;
+  Setting setting;
+};
+constexpr int kAnySize = INT_MAX;
+
+/// The entry of a list in ascending order of `size` that serves this size; the last one serves all
+/// larger ones too.
+template <class List>
+constexpr const auto& EntryFor(const List& list, std::int64_t size) {
+  return *std::find_if(std::begin(list), std::end(list) - 1,
+                       [=](const auto& entry) { return size <= entry.size; });
+}
+template <class List>
+constexpr const auto& SettingFor(const List& list, std::int64_t size) {
+  return EntryFor(list, size).setting;
+}
+
+/// For settings that change in proportion between the measured sizes: what `settingOf` gives for an
+/// entry, at a size from the first to the last one of the list.
+template <class List, class SettingOf>
+constexpr int SettingBetween(const List& list, int size, SettingOf settingOf) {
+  const auto& above = EntryFor(list, size);
+  if (above.size == size) return settingOf(above);
+  const auto& below = *(&above - 1);
+  const std::int64_t rise = settingOf(above) - settingOf(below);
+  return settingOf(below) +
+         static_cast<int>(rise * (size - below.size) / (above.size - below.size));
+}
 
 /// A block size (low half) and a thread count (high half).
 using NbNthrPair = std::uint64_t;
@@ -18,6 +60,17 @@ constexpr int ThreadCount(NbNthrPair pair) { return static_cast<int>(pair >> 32)
 
 /// The bucket of `key`: the first threshold that is not below it, else the last one.
 std::size_t ThresholdIndex(const int* thresholds, std::size_t count, int key);
+
+template <class List>
+std::size_t ThresholdIndex(const List& thresholds, int key) {
+  return ThresholdIndex(std::data(thresholds), std::size(thresholds), key);
+}
+
+/// The threshold at the end of the key's bucket.
+template <class List>
+int ThresholdFor(const List& thresholds, int key) {
+  return thresholds[ThresholdIndex(thresholds, key)];
+}
 
 /// Entries with the first key outermost. A NULL table or list gives a message and all bits set, as
 /// in the other lookups.

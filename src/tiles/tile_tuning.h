@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <iterator>
 #include <optional>
 
 #include "frame/tuning.h"
@@ -25,19 +24,14 @@ struct TileTuning {
   int window;
 };
 
-/// The settings for orders up to `order`, one for each key of a list of thread counts.
+/// The settings for orders up to this one, for each key of a list of thread counts.
 template <std::size_t kKeys>
-struct TileTuningRow {
-  int order;
-  TileTuning byThreads[kKeys];
-};
+using TileTunings = UpTo<TileTuning[kKeys]>;
 
 /// Looks up one setting in a table; 0 for a question that it has no answer to.
-template <const auto& kThreads, const auto& kRows>
+template <const auto& kThreads, const auto& kTable>
 int TuneTiles(int n, int threads, int kind) {
-  const auto* row = std::begin(kRows);
-  while (row + 1 != std::end(kRows) && n > row->order) ++row;
-  const TileTuning& found = row->byThreads[ThresholdIndex(kThreads, std::size(kThreads), threads)];
+  const TileTuning& found = SettingFor(kTable, n)[ThresholdIndex(kThreads, threads)];
   switch (kind) {
     case kInverseThreads:
       return std::min(threads, found.threads);

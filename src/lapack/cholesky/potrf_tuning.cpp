@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
 
 #include "frame/element.h"
 #include "frame/tuning.h"
@@ -25,20 +24,8 @@ constexpr std::array kSizes = PerPrecision<T>(
     std::array{128, 192, 256, 320, 384, 448, 500, 512, 600, 800, 1000, 2000, 3000, 5000, 8000,
                10000, 15000, 40000, 50000});
 
-/// A setting for sizes up to this one.
-struct UpTo {
-  int size;
-  int setting;
-};
-
-template <class Steps>
-int SettingAt(const Steps& steps, int size) {
-  return std::find_if(steps.begin(), steps.end() - 1,
-                      [=](const UpTo& step) { return size <= step.size; })
-      ->setting;
-}
-
-/// More threads than this would wait for each other.
+/// More threads than this would wait for each other, as measured on machines with 24 to 96 AArch64
+/// cores.
 template <class T>
 constexpr std::array kMostThreads =
     PerPrecision<T>(std::array{UpTo{320, 4}, UpTo{448, 8}, UpTo{800, 12}, UpTo{1000, 16},
@@ -50,7 +37,7 @@ constexpr std::array kMostThreads =
                     std::array{UpTo{128, 4}, UpTo{256, 8}, UpTo{500, 16}, UpTo{800, 32},
                                UpTo{1000, 48}, UpTo{50000, 96}});
 
-/// The order of tiles for a single thread.
+/// The order of tiles for a single thread, as measured on such machines.
 template <class T>
 constexpr std::array kTilesOfOne =
     PerPrecision<T>(std::array{UpTo{500, 288}, UpTo{600, 160}, UpTo{60000, 512}},
@@ -58,8 +45,9 @@ constexpr std::array kTilesOfOne =
                     std::array{UpTo{500, 256}, UpTo{600, 320}, UpTo{60000, 512}},
                     std::array{UpTo{600, 320}, UpTo{50000, 512}});
 
-/// The orders of tiles for 2, 4, ... threads that are best at one size: measured up to 8 threads,
-/// and in proportion for more.
+/// The orders of tiles for 2, 4, ... threads that are best at one size. Those of 1000 and of the
+/// last size are as measured on such machines; the others were measured with up to 8 threads on
+/// x86-64 cores, and are in proportion for more.
 struct Measured {
   int size;
   std::array<int, kThreads.size() - 1> orders;
@@ -100,32 +88,25 @@ constexpr std::array kMeasured = PerPrecision<T>(
         Measured{50000, {384, 384, 384, 256, 256, 256, 256, 256, 256, 256, 256}}});
 // clang-format on
 
-/// Between two measured sizes the order changes in proportion.
+/// Between two measured sizes the order changes in proportion, in whole units.
 template <class T>
 int TileOrder(int size, std::size_t threadIndex) {
-  if (threadIndex == 0) return SettingAt(kTilesOfOne<T>, size);
-  std::size_t i = 0;
-  while (kMeasured<T>[i].size < size) ++i;
-  const Measured& above = kMeasured<T>[i];
-  const int order = above.orders[threadIndex - 1];
-  if (above.size == size) return order;
-
+  if (threadIndex == 0) return SettingFor(kTilesOfOne<T>, size);
   constexpr int kUnit = 16;
-  const Measured& below = kMeasured<T>[i - 1];
-  const int lower = below.orders[threadIndex - 1];
-  const int step = (order - lower) * std::int64_t{size - below.size} / (above.size - below.size);
-  return (lower + step + kUnit / 2) / kUnit * kUnit;
+  const int order = SettingBetween(
+      kMeasured<T>, size, [=](const Measured& best) { return best.orders[threadIndex - 1]; });
+  return (order + kUnit / 2) / kUnit * kUnit;
 }
 
 }  // namespace
 
 template <class T>
 int PotrfTune(int n, int threads, int kind) {
-  const int size = kSizes<T>[ThresholdIndex(kSizes<T>.data(), kSizes<T>.size(), n)];
-  const std::size_t threadIndex = ThresholdIndex(kThreads.data(), kThreads.size(), threads);
+  const int size = ThresholdFor(kSizes<T>, n);
+  const std::size_t threadIndex = ThresholdIndex(kThreads, threads);
   switch (kind) {
     case kPotrfThreads:
-      return std::min({threads, kThreads[threadIndex], SettingAt(kMostThreads<T>, size)});
+      return std::min({threads, kThreads[threadIndex], SettingFor(kMostThreads<T>, size)});
     case kPotrfTileOrder:
       return TileOrder<T>(size, threadIndex);
     case kPotrfMinimalOrder:

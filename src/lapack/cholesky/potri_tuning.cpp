@@ -8,12 +8,12 @@ namespace {
 constexpr int kMinimalOrder = 30;
 
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
-// a tile, and the window.
+// a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
 
 constexpr int kThreads[] = {24, 48, 96};
 
 // clang-format off
-constexpr TileTuningRow<3> kSingle[] = {
+constexpr TileTunings<3> kSingle[] = {
   {32, {{4, 12, 3}, {4, 12, 3}, {4, 12, 3}}},
   {64, {{4, 16, 3}, {4, 16, 3}, {4, 16, 3}}},
   {128, {{8, 24, 5}, {8, 24, 5}, {8, 24, 5}}},
@@ -29,7 +29,7 @@ constexpr TileTuningRow<3> kSingle[] = {
   {30000, {{24, 496, 8}, {48, 480, 6}, {96, 484, 8}}},
   {40000, {{24, 528, 8}, {48, 528, 8}, {96, 504, 8}}},
 };
-constexpr TileTuningRow<3> kDouble[] = {
+constexpr TileTunings<3> kDouble[] = {
   {32, {{4, 8, 3}, {4, 8, 3}, {4, 8, 3}}},
   {64, {{4, 16, 4}, {4, 16, 4}, {4, 16, 4}}},
   {128, {{8, 24, 4}, {8, 24, 4}, {8, 24, 4}}},
@@ -45,7 +45,7 @@ constexpr TileTuningRow<3> kDouble[] = {
   {30000, {{24, 352, 6}, {48, 256, 8}, {96, 236, 10}}},
   {40000, {{24, 352, 8}, {48, 312, 8}, {96, 240, 8}}},
 };
-constexpr TileTuningRow<3> kComplexSingle[] = {
+constexpr TileTunings<3> kComplexSingle[] = {
   {32, {{4, 8, 4}, {4, 8, 4}, {4, 8, 4}}},
   {64, {{4, 16, 3}, {4, 16, 3}, {4, 16, 3}}},
   {128, {{10, 16, 7}, {10, 16, 7}, {10, 16, 7}}},
@@ -61,7 +61,7 @@ constexpr TileTuningRow<3> kComplexSingle[] = {
   {30000, {{24, 448, 8}, {48, 448, 8}, {96, 428, 8}}},
   {40000, {{24, 512, 8}, {48, 448, 8}, {96, 448, 8}}},
 };
-constexpr TileTuningRow<3> kComplexDouble[] = {
+constexpr TileTunings<3> kComplexDouble[] = {
   {32, {{4, 8, 3}, {4, 8, 3}, {4, 8, 3}}},
   {64, {{6, 12, 8}, {6, 12, 8}, {6, 12, 8}}},
   {128, {{14, 16, 8}, {14, 16, 8}, {14, 16, 8}}},

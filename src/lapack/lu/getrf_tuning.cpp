@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
 
 #include "frame/element.h"
 #include "frame/tuning.h"
@@ -27,8 +26,8 @@ constexpr std::array kSizes = PerPrecision<T>(
     std::array{128,  256,  400,  500,  600,  700,   800,   900,   1000,  2000,  3000, 4000,
                5000, 6000, 7000, 8000, 9000, 10000, 15000, 20000, 25000, 30000, 35000});
 
-/// What measured best at one size, by thread count. (For 256 rows and more than 8 threads it is an
-/// estimate.)
+/// What measured best at one size, by thread count, on machines with 24 to 96 AArch64 cores. (For
+/// 256 rows it was measured with up to 8 threads on x86-64 cores, and is an estimate for more.)
 struct Measured {
   int size;
   std::array<int, kThreads.size()> blockSizes;
@@ -104,38 +103,22 @@ constexpr std::array kMeasured = PerPrecision<T>(
                  {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}});
 // clang-format on
 
-struct Setting {
-  int blockSize;
-  int threads;
-};
-
 /// Between two measured sizes, settings change in proportion.
 template <class T>
-Setting SettingFor(int m, int threads) {
-  const int size = std::min(kSizes<T>[ThresholdIndex(kSizes<T>.data(), kSizes<T>.size(), m)],
-                            kMeasured<T>.back().size);
-  const std::size_t t = ThresholdIndex(kThreads.data(), kThreads.size(), threads);
-  const Measured* above = kMeasured<T>.data();
-  while (above->size < size) ++above;
-  const Measured* const below = above->size == size ? above : above - 1;
-  const auto between = [&](int low, int high) {
-    if (below == above) return low;
-    return low + static_cast<int>(std::int64_t{high - low} * (size - below->size) /
-                                  (above->size - below->size));
-  };
-  return {between(below->blockSizes[t], above->blockSizes[t]) / 4 * 4,
-          between(below->threads[t], above->threads[t])};
+int SettingOfSize(int m, int threads, std::array<int, kThreads.size()> Measured::*settings) {
+  const int size = std::min(ThresholdFor(kSizes<T>, m), kMeasured<T>.back().size);
+  const std::size_t t = ThresholdIndex(kThreads, threads);
+  return SettingBetween(kMeasured<T>, size,
+                        [=](const Measured& best) { return (best.*settings)[t]; });
 }
 
 // ---- teams ------------------------------------------------------------------------------------
 
 constexpr std::array kTeamThreads = {20, 24, 48, 96};
 
-/// The team that suits matrices of up to `size` rows, by thread count.
-struct TeamRow {
-  int size;
-  std::array<int, kTeamThreads.size()> members;
-};
+/// The team that suits matrices of up to so many rows, by thread count, as measured on machines
+/// with 24 to 96 AArch64 cores.
+using TeamRow = UpTo<std::array<int, kTeamThreads.size()>>;
 
 template <class T>
 constexpr std::array kPanelTeams = PerPrecision<T>(
@@ -182,15 +165,12 @@ constexpr std::array kUpdateTeams = PerPrecision<T>(
 /// Teams pay for square matrices only.
 template <class Rows>
 int TeamSize(const Rows& rows, int m, int n, int threads) {
-  if (m != n) return 1;
-  const auto row = std::find_if(rows.begin(), rows.end() - 1,
-                                [&](const TeamRow& candidate) { return m <= candidate.size; });
-  return row->members[ThresholdIndex(kTeamThreads.data(), kTeamThreads.size(), threads)];
+  return m == n ? SettingFor(rows, m)[ThresholdIndex(kTeamThreads, threads)] : 1;
 }
 
 // ---- packed panels ----------------------------------------------------------------------------
 
-/// Packing each panel once pays for square matrices above this size.
+/// Packing each panel once pays for square matrices above this size, on the same machines.
 template <class T>
 int LargestUnpacked(int threads) {
   return threads <= 24 ? PerPrecision<T>(1999, 1999, 6999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
@@ -202,13 +182,13 @@ template <class T>
 int GetrfTune(int m, int n, int threads, int kind) {
   switch (kind) {
     case kGetrfThreads:
-      return std::min(threads, SettingFor<T>(m, threads).threads);
+      return std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads));
     case kGetrfPanelTeam:
       return std::min(m, TeamSize(kPanelTeams<T>, m, n, threads));
     case kGetrfUpdateTeam:
       return std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads));
     case kGetrfBlockSize:
-      return SettingFor<T>(m, threads).blockSize;
+      return SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4;
     case kGetrfPackedPanels:
       return m == n && m > LargestUnpacked<T>(threads);
     case kGetrfMinimalSize:

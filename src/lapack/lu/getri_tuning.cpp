@@ -8,13 +8,13 @@ namespace {
 constexpr int kMinimalOrder = 50;
 
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
-// a tile, and the window.
+// a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
 
 constexpr int kThreads[] = {24, 48, 96};
 constexpr int kThreadsDouble[] = {24, 48, 72, 92, 96};
 
 // clang-format off
-constexpr TileTuningRow<3> kSingle[] = {
+constexpr TileTunings<3> kSingle[] = {
   {64, {{4, 16, 8}, {4, 16, 8}, {4, 16, 8}}},
   {128, {{4, 32, 8}, {4, 32, 8}, {4, 32, 8}}},
   {192, {{10, 32, 8}, {10, 32, 8}, {10, 32, 8}}},
@@ -37,7 +37,7 @@ constexpr TileTuningRow<3> kSingle[] = {
   {30000, {{24, 768, 8}, {48, 732, 16}, {96, 768, 16}}},
   {40000, {{24, 960, 8}, {48, 1000, 12}, {96, 960, 8}}},
 };
-constexpr TileTuningRow<5> kDouble[] = {
+constexpr TileTunings<5> kDouble[] = {
   {64, {{4, 16, 4}, {4, 16, 4}, {4, 16, 4}, {4, 16, 4}, {4, 16, 4}}},
   {128, {{8, 24, 6}, {8, 24, 6}, {8, 24, 6}, {8, 24, 6}, {8, 24, 6}}},
   {192, {{16, 24, 8}, {16, 24, 8}, {16, 24, 8}, {16, 24, 8}, {16, 24, 8}}},
@@ -60,7 +60,7 @@ constexpr TileTuningRow<5> kDouble[] = {
   {30000, {{24, 236, 8}, {48, 228, 12}, {72, 240, 12}, {92, 240, 12}, {96, 240, 16}}},
   {40000, {{24, 236, 8}, {48, 236, 12}, {72, 240, 12}, {92, 240, 12}, {96, 240, 16}}},
 };
-constexpr TileTuningRow<3> kComplexSingle[] = {
+constexpr TileTunings<3> kComplexSingle[] = {
   {64, {{4, 16, 8}, {4, 16, 8}, {4, 16, 8}}},
   {128, {{8, 24, 8}, {8, 24, 8}, {8, 24, 8}}},
   {192, {{16, 24, 8}, {16, 24, 8}, {16, 24, 8}}},
@@ -80,7 +80,7 @@ constexpr TileTuningRow<3> kComplexSingle[] = {
   {20000, {{24, 456, 8}, {48, 384, 16}, {96, 456, 16}}},
   {40000, {{24, 456, 8}, {48, 472, 8}, {96, 460, 16}}},
 };
-constexpr TileTuningRow<3> kComplexDouble[] = {
+constexpr TileTunings<3> kComplexDouble[] = {
   {64, {{4, 16, 8}, {4, 16, 8}, {4, 16, 8}}},
   {128, {{12, 20, 8}, {12, 20, 8}, {12, 20, 8}}},
   {192, {{16, 24, 8}, {16, 24, 8}, {16, 24, 8}}},

@@ -12,14 +12,13 @@ namespace {
 constexpr int kThreads[] = {24, 48, 96};
 constexpr int kKeys = std::size(kThreads);
 
-/// What measured best up to this number of columns, by thread count.
-struct Measured {
-  int columns;
-  struct {
-    int blockSize;
-    int threads;
-  } byThreads[kKeys];
+/// What measured best up to this number of columns, by thread count, on machines with 24 to 96
+/// AArch64 cores.
+struct Setting {
+  int blockSize;
+  int threads;
 };
+using Measured = UpTo<Setting[kKeys]>;
 
 // clang-format off
 constexpr Measured kSingle[] = {
@@ -176,19 +175,17 @@ bool IsTransposed(int order, int threads) {
 
 template <class T>
 OrgSettings OrgTune(bool isRow, int length, int columns, int threads) {
-  constexpr auto kTable = PerPrecision<T>(std::begin(kSingle), std::begin(kDouble),
-                                          std::begin(kComplexSingle), std::begin(kComplexDouble));
-  const auto* row = kTable;
-  while (row + 1 != kTable + std::size(kSingle) && columns > row->columns) ++row;
-  const std::size_t key = ThresholdIndex(kThreads, kKeys, threads);
-  const auto& found = row->byThreads[key];
+  constexpr auto kTable = PerPrecision<T>(&kSingle, &kDouble, &kComplexSingle, &kComplexDouble);
+  const std::size_t key = ThresholdIndex(kThreads, threads);
+  const Setting& found = SettingFor(*kTable, columns)[key];
   const bool isSquare = length == columns;
   const Windows& windows = kWindows<T>;
   const auto& [from, to] = windows.byThreads[key];
   const bool isWide = length <= windows.longest && columns >= from && columns <= to;
 
   // The tables of the row factorizations differ in a single number.
-  const bool isOddOne = isRow && std::is_same_v<T, double> && row->columns == 15000 && key == 1;
+  const bool isOddOne =
+      isRow && std::is_same_v<T, double> && columns > 12000 && columns <= 15000 && key == 1;
   return {isOddOne ? 72 : found.blockSize, std::min(threads, found.threads),
           isWide ? kThreads[key] : kShortWindow,
           kIsComplex<T> || (isSquare && PacksReflectors<T>(columns, threads)),

@@ -7,85 +7,92 @@
 #include <iterator>
 
 #include "frame/element.h"
+#include "frame/tuning.h"
 
 namespace qlapack {
 namespace {
 
-constexpr int kNever = INT_MAX;
+// As measured on machines with 24 to 96 AArch64 cores.
 
 constexpr int kThreads[] = {1, 2, 4, 8, 12, 16, 24, 32, 40, 48, 64, 96};
+constexpr int kEveryThread = INT_MAX;
 
-/// The lines of C from which on so many threads pay.
+/// The threads that pay for so many lines of C.
 template <class T>
-constexpr std::array kLeastLines =
-    PerPrecision<T>(std::array{1, 16, 64, 256, 512, 512, 1024, 1024, 1024, 1024, 1024, 4096},
-                    std::array{1, 16, 32, 128, 256, 256, 512, 512, 1024, 1024, 1024, 2048},
-                    std::array{1, 16, 32, 128, 256, 256, 512, 512, 1024, 1024, 1024, 2048},
-                    std::array{1, 8, 16, 64, 256, 256, 512, 512, 512, 512, 512, 1024});
+constexpr std::array kMostThreads =
+    PerPrecision<T>(std::array{UpTo{15, 1}, UpTo{63, 2}, UpTo{255, 4}, UpTo{511, 8}, UpTo{1023, 16},
+                               UpTo{4095, 64}, UpTo{kAnySize, kEveryThread}},
+                    std::array{UpTo{15, 1}, UpTo{31, 2}, UpTo{127, 4}, UpTo{255, 8}, UpTo{511, 16},
+                               UpTo{1023, 32}, UpTo{2047, 64}, UpTo{kAnySize, kEveryThread}},
+                    std::array{UpTo{15, 1}, UpTo{31, 2}, UpTo{127, 4}, UpTo{255, 8}, UpTo{511, 16},
+                               UpTo{1023, 32}, UpTo{2047, 64}, UpTo{kAnySize, kEveryThread}},
+                    std::array{UpTo{7, 1}, UpTo{15, 2}, UpTo{63, 4}, UpTo{255, 8}, UpTo{511, 16},
+                               UpTo{1023, 64}, UpTo{kAnySize, kEveryThread}});
 
-/// The lines of C from which on panels of 8, 16, 32, ... reflectors pay, by thread count.
+/// Up to how many lines of C panels of 8, 16, ... reflectors suit, by thread count. More lines want
+/// panels of the last width.
 constexpr int kWidths[] = {8, 16, 32, 64, 128, 256};
 struct NbRow {
   int threads;
-  int leastLines[std::size(kWidths)];
+  int mostLines[std::size(kWidths) - 1];
 };
 
 // clang-format off
 constexpr NbRow kSingle[] = {
-  {1, {1, 64, 256, 1024, 4096, 8192}},
-  {2, {1, 32, 256, 1024, 4096, 8192}},
-  {4, {1, 64, 256, 1024, 4096, 16384}},
-  {8, {1, 1, 128, 1024, 4096, 16384}},
-  {12, {1, 1, 64, 1024, 4096, 16384}},
-  {16, {1, 8, 32, 1024, 4096, 16384}},
-  {24, {1, 2, 4, 1024, 4096, 16384}},
-  {32, {1, 1, 4, 1024, 4096, 16384}},
-  {40, {1, 2, 8, 1024, 8192, 16384}},
-  {48, {1, 1, 1, 128, 8192, 16384}},
-  {64, {1, 1, 32, 32, 8192, 32768}},
-  {96, {1, 4, 32, 32, 8192, 32768}},
+  {1, {63, 255, 1023, 4095, 8191}},
+  {2, {31, 255, 1023, 4095, 8191}},
+  {4, {63, 255, 1023, 4095, 16383}},
+  {8, {0, 127, 1023, 4095, 16383}},
+  {12, {0, 63, 1023, 4095, 16383}},
+  {16, {7, 31, 1023, 4095, 16383}},
+  {24, {1, 3, 1023, 4095, 16383}},
+  {32, {0, 3, 1023, 4095, 16383}},
+  {40, {1, 7, 1023, 8191, 16383}},
+  {48, {0, 0, 127, 8191, 16383}},
+  {64, {0, 31, 31, 8191, 32767}},
+  {96, {3, 31, 31, 8191, 32767}},
 };
 constexpr NbRow kDouble[] = {
-  {1, {1, 128, 512, 2048, 4096, 16384}},
-  {2, {1, 64, 512, 2048, 4096, 16384}},
-  {4, {1, 64, 512, 1024, 8192, kNever}},
-  {8, {1, 2, 512, 1024, 4096, kNever}},
-  {12, {1, 8, 128, 2048, 8192, kNever}},
-  {16, {1, 4, 4, 2048, 4096, kNever}},
-  {24, {1, 1, 1, 2048, 8192, kNever}},
-  {32, {1, 1, 1, 2048, 8192, kNever}},
-  {40, {1, 16, 32, 2048, 8192, kNever}},
-  {48, {1, 1, 1, 2048, 8192, kNever}},
-  {64, {1, 1, 1, 4096, 8192, kNever}},
-  {96, {1, 8, 32, 128, 8192, kNever}},
+  {1, {127, 511, 2047, 4095, 16383}},
+  {2, {63, 511, 2047, 4095, 16383}},
+  {4, {63, 511, 1023, 8191, kAnySize}},
+  {8, {1, 511, 1023, 4095, kAnySize}},
+  {12, {7, 127, 2047, 8191, kAnySize}},
+  {16, {3, 3, 2047, 4095, kAnySize}},
+  {24, {0, 0, 2047, 8191, kAnySize}},
+  {32, {0, 0, 2047, 8191, kAnySize}},
+  {40, {15, 31, 2047, 8191, kAnySize}},
+  {48, {0, 0, 2047, 8191, kAnySize}},
+  {64, {0, 0, 4095, 8191, kAnySize}},
+  {96, {7, 31, 127, 8191, kAnySize}},
 };
 constexpr NbRow kComplexSingle[] = {
-  {1, {1, 64, 256, 1024, 4096, kNever}},
-  {2, {1, 64, 512, 1024, 4096, kNever}},
-  {4, {1, 64, 512, 1024, 4096, kNever}},
-  {8, {1, 16, 512, 1024, 4096, kNever}},
-  {12, {1, 16, 512, 2048, 4096, kNever}},
-  {16, {1, 16, 512, 2048, 4096, kNever}},
-  {24, {1, 1, 1, 2048, 4096, kNever}},
-  {32, {1, 1, 32, 4096, 8192, kNever}},
-  {40, {1, 1, 1, 4096, 8192, kNever}},
-  {48, {1, 1, 1, 4096, 8192, kNever}},
-  {64, {1, 1, 32, 4096, 8192, kNever}},
-  {96, {1, 1, 32, 4096, 8192, kNever}},
+  {1, {63, 255, 1023, 4095, kAnySize}},
+  {2, {63, 511, 1023, 4095, kAnySize}},
+  {4, {63, 511, 1023, 4095, kAnySize}},
+  {8, {15, 511, 1023, 4095, kAnySize}},
+  {12, {15, 511, 2047, 4095, kAnySize}},
+  {16, {15, 511, 2047, 4095, kAnySize}},
+  {24, {0, 0, 2047, 4095, kAnySize}},
+  {32, {0, 31, 4095, 8191, kAnySize}},
+  {40, {0, 0, 4095, 8191, kAnySize}},
+  {48, {0, 0, 4095, 8191, kAnySize}},
+  {64, {0, 31, 4095, 8191, kAnySize}},
+  {96, {0, 31, 4095, 8191, kAnySize}},
 };
 constexpr NbRow kComplexDouble[] = {
-  {1, {1, 128, 512, 1024, 4096, kNever}},
-  {2, {1, 128, 512, 1024, 4096, kNever}},
-  {4, {1, 128, 512, 1024, 4096, kNever}},
-  {8, {1, 128, 512, 1024, 4096, 16384}},
-  {12, {1, 16, 512, 1024, 4096, kNever}},
-  {16, {1, 16, 512, 1024, 8192, kNever}},
-  {24, {1, 1, 512, 2048, 8192, kNever}},
-  {32, {1, 16, 1024, 2048, 8192, kNever}},
-  {40, {1, 16, 2048, 2048, 8192, kNever}},
-  {48, {1, 16, 2048, 2048, 8192, 16384}},
-  {64, {1, 1, 32, 4096, 8192, 16384}},
-  {96, {1, 1, 128, 4096, 16384, kNever}},
+  {1, {127, 511, 1023, 4095, kAnySize}},
+  {2, {127, 511, 1023, 4095, kAnySize}},
+  {4, {127, 511, 1023, 4095, kAnySize}},
+  {8, {127, 511, 1023, 4095, 16383}},
+  {12, {15, 511, 1023, 4095, kAnySize}},
+  {16, {15, 511, 1023, 8191, kAnySize}},
+  {24, {0, 511, 2047, 8191, kAnySize}},
+  {32, {15, 1023, 2047, 8191, kAnySize}},
+  {40, {15, 2047, 2047, 8191, kAnySize}},
+  {48, {15, 2047, 2047, 8191, 16383}},
+  {64, {0, 31, 4095, 8191, 16383}},
+  {96, {0, 127, 4095, 16383, kAnySize}},
 };
 // clang-format on
 
@@ -102,26 +109,18 @@ const NbRow& Nearest(const NbRow* rows, int threads) {
 
 template <class T>
 int OrmThreads(int lines, ThreadBudget budget) {
-  constexpr std::array least = kLeastLines<T>;
-  const bool servesAll = budget.policy != ThreadPolicyTuned || lines >= least.back();
-  if (servesAll) return std::max(1, budget.threads);
-  int best = 1;
-  for (std::size_t i = 0; i < std::size(kThreads); ++i) {
-    if (lines >= least[i] && kThreads[i] <= budget.threads) best = kThreads[i];
-  }
-  return best;
+  const int most =
+      budget.policy == ThreadPolicyTuned ? SettingFor(kMostThreads<T>, lines) : kEveryThread;
+  const int threads = std::clamp(budget.threads, 1, most);
+  if (most == kEveryThread) return threads;
+  return *std::prev(std::upper_bound(std::begin(kThreads), std::end(kThreads), threads));
 }
 
 template <class T>
 int OrmBlockSize(int lines, int threads) {
   const NbRow* const rows = PerPrecision<T>(std::begin(kSingle), std::begin(kDouble),
                                             std::begin(kComplexSingle), std::begin(kComplexDouble));
-  const NbRow& row = Nearest(rows, threads);
-  int best = 1;
-  for (std::size_t i = 0; i < std::size(kWidths); ++i) {
-    if (lines >= row.leastLines[i]) best = kWidths[i];
-  }
-  return best;
+  return kWidths[ThresholdIndex(Nearest(rows, threads).mostLines, std::size(kWidths), lines)];
 }
 
 #define QLAPACK_DEFINE(letter, T)                \

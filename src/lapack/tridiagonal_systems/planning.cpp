@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "frame/tuning.h"
 #include "service/service.h"
 
 namespace qlapack {
 namespace {
 
 /// So many unknowns take as long as it takes to start threads.
-constexpr std::int64_t kTooFewToShare = 16384;
+constexpr int kTooFewToShare = 16384;
 
 bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= kTooFewToShare; }
 
@@ -24,11 +25,10 @@ RowPlan PlanRows(int n, int columns, int bytesPerRow) {
 
 }  // namespace
 
-int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits) {
-  constexpr int kThreads[] = {1, 8, 12, 24};
-  const auto limit = std::lower_bound(limits.begin(), limits.end(), rows);
-  const int available = std::max(OrvGetMaxThreads(), 1);
-  return limit == limits.end() ? available : std::min(available, kThreads[limit - limits.begin()]);
+int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits) {
+  const UpTo<int> mostThreads[] = {
+      {limits[0], 1}, {limits[1], 8}, {limits[2], 12}, {limits[3], 24}, {kAnySize, INT_MAX}};
+  return std::min(SettingFor(mostThreads, rows), std::max(OrvGetMaxThreads(), 1));
 }
 
 int ThreadsForColumns(int n, int columns) {

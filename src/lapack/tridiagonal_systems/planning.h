@@ -8,7 +8,7 @@ namespace qlapack {
 
 /// Threads for so many rows: 1, 8, 12 or 24 up to the limits given, else all that the call may use,
 /// and never more than those.
-int ThreadsFor(std::int64_t rows, const std::array<std::int64_t, 4>& limits);
+int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits);
 
 /// The threads that take whole columns of B.
 int ThreadsForColumns(int n, int columns);
