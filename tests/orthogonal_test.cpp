@@ -67,6 +67,8 @@ struct Reflectors {
       : a(IsRow(family) ? RandomMatrix<T>(k, length, k + 2)
                         : RandomMatrix<T>(length, k, length + 3)),
         tau(k + 1) {
+    // The installed BLAS reads on after the last element of a strided vector, here of a row.
+    a.data.reserve(a.data.size() + a.ld);
     std::vector<T> work(std::max({length, k, 1}));
     int info = 0;
     kFactor<T>[family](&a.rows, &a.columns, a.data.data(), &a.ld, tau.data(), work.data(), &info);
