@@ -15,12 +15,12 @@ namespace {
 struct TinyBand {
   TinyBand(int n, int band) : band(band), columns(n + band, 1) {}
 
-  void Run(const SweepStep& step) {
-    const int begin = step.sweep + 1 + step.k * band;
-    const int first = step.k == 0 ? begin - 1 : begin;
+  void Run(int sweep, int step) {
+    const int begin = sweep + 1 + step * band;
+    const int first = step == 0 ? begin - 1 : begin;
     const std::vector<double> before(columns.begin() + first, columns.begin() + begin + band);
     hold();
-    double carried = 1 + step.sweep;
+    double carried = 1 + sweep;
     for (int i = 0; i < int(before.size()); ++i) {
       carried = columns[first + i] = (before[i] + 3 * carried) / 5;
     }
@@ -34,7 +34,7 @@ struct TinyBand {
 };
 
 struct Shape {
-  int n, band, groupWidth;
+  int n, band, stepsOfPart;
 };
 constexpr Shape kShapes[] = {{1, 4, 1},  {2, 4, 3},  {7, 2, 1},  {9, 8, 2},
                              {10, 3, 2}, {23, 4, 3}, {40, 2, 5}, {30, 4, 40}};
@@ -42,18 +42,22 @@ constexpr Shape kShapes[] = {{1, 4, 1},  {2, 4, 3},  {7, 2, 1},  {9, 8, 2},
 TinyBand ReduceInOrder(const Shape& shape) {
   TinyBand matrix(shape.n, shape.band);
   for (int sweep = 0; sweep < shape.n - 1; ++sweep) {
-    for (int k = 0; sweep + 1 + k * shape.band < shape.n; ++k) matrix.Run({sweep, k});
+    for (int k = 0; sweep + 1 + k * shape.band < shape.n; ++k) matrix.Run(sweep, k);
   }
   return matrix;
 }
 
 void CheckOrder(const Shape& shape, int threads, const std::function<void()>& hold) {
-  Sb2stDag graph(shape.n, shape.band, shape.groupWidth);
+  Sb2stDag graph(shape.n, shape.band, shape.stepsOfPart);
   TinyBand matrix(shape.n, shape.band);
   matrix.hold = hold;
-  OnThreads(threads, [&](int) { graph.Work([&](const SweepStep& step) { matrix.Run(step); }); });
+  OnThreads(threads, [&](int thread) {
+    graph.Work(thread, threads, [&](const SweepTask& task) {
+      for (int step = task.first; step < task.end; ++step) matrix.Run(task.sweep, step);
+    });
+  });
   EXPECT_EQ(matrix.columns, ReduceInOrder(shape).columns)
-      << "order " << shape.n << ", band " << shape.band << ", groups of " << shape.groupWidth
+      << "order " << shape.n << ", band " << shape.band << ", parts of " << shape.stepsOfPart
       << ", " << threads << " threads";
 }
 

@@ -51,44 +51,50 @@ void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride,
   }
 }
 
-/// One thread's part of the chase. The vectors of its reflectors are `length_` elements long: some
-/// more than the band is wide, and those are zero.
+/// One thread's part of the chase. Its vectors are some elements longer than the band is wide, and
+/// those are zero.
 template <class T>
 class Chase {
  public:
-  static std::int64_t Length(int band) { return RoundUp(band) + kElements<T>; }
-  /// Whole cache lines: no two threads write to the same one, and every thread's vectors are
-  /// aligned alike, on which the rounding of norms depends.
-  static std::int64_t Room(int band, int groupWidth) {
+  /// The elements of a vector, and of a reflector, which is a vector and its tau. They are whole
+  /// cache lines: no two threads write to the same one, and all vectors are aligned alike, on which
+  /// the rounding of norms depends.
+  static std::int64_t Length(int band) {
     constexpr std::int64_t kLine = 128 / sizeof(T);
-    return ((2 + groupWidth) * Length(band) + groupWidth + kLine - 1) / kLine * kLine;
+    return (RoundUp(band) + kElements<T> + kLine) / kLine * kLine;
   }
 
-  Chase(const BandMatrix<T>& a, int groupWidth, const SweepReflectors<T>& kept, T* room)
+  /// `arriving` has a place for each part of the way, where it leaves the sweep's reflector for the
+  /// next one; `room` takes two vectors.
+  Chase(const BandMatrix<T>& a, const SweepReflectors<T>& kept, T* arriving, T* room)
       : a_(a),
         band_(a.Band()),
         rows_(RoundUp(band_)),
         length_(Length(band_)),
-        width_(groupWidth),
         kept_(kept),
+        arriving_(arriving),
         w_(room),
-        next_(w_ + length_),
-        current_(next_ + length_),
-        taus_(current_ + width_ * length_) {
-    std::fill_n(room, Room(band_, width_), T(0));
+        next_(room + length_) {
+    std::fill_n(room, 2 * length_, T(0));
   }
 
-  void Run(const SweepStep& step) {
-    const auto [sweep, k] = step;
-    const std::int64_t begin = sweep + 1 + std::int64_t{k} * band_;
-    T* const v = current_ + sweep % width_ * length_;
-    T& tau = taus_[sweep % width_];
-    if (k == 0) tau = Eliminate(a_.At(begin, sweep), v);
-    if (kept_.data != nullptr) Keep(sweep, begin, v, tau);
-    ApplyToSquare(begin, v, tau);
-    if (begin + band_ < a_.Order()) {
-      tau = ApplyBelow(begin, v, tau);
-      std::copy_n(next_, band_, v);
+  void Run(const SweepTask& task) {
+    T* const v = arriving_ + task.part * length_;
+    T& tau = v[length_ - 1];
+    if (task.part > 0) {
+      std::copy_n(v - length_, length_, v);
+    } else {
+      std::fill_n(v, length_, T(0));
+      tau = Eliminate(a_.At(task.sweep + 1, task.sweep), v);
+    }
+    for (int k = task.first; k < task.end; ++k) {
+      const std::int64_t begin = task.sweep + 1 + std::int64_t{k} * band_;
+      if (kept_.data != nullptr) Keep(task.sweep, begin, v, tau);
+      ApplyToSquare(begin, v, tau);
+      if (begin + band_ < a_.Order()) {
+        tau = ApplyBelow(begin, v, tau);
+        std::copy_n(next_, band_, v);
+      }
     }
   }
 
@@ -209,34 +215,32 @@ class Chase {
   const int band_;
   const std::int64_t rows_;
   const std::int64_t length_;
-  const int width_;
   const SweepReflectors<T> kept_;
+  T* const arriving_;
   T* const w_;
   T* const next_;
-  T* const current_;  // the vectors of the group's sweeps
-  T* const taus_;
 };
 
 }  // namespace
 
 template <class T>
-std::int64_t RoomToChase(int band, int groupWidth) {
-  return Chase<T>::Room(band, groupWidth);
+std::int64_t RoomToChase(int band, const Sb2stDag& graph, int threads) {
+  return (graph.Parts() + 2 * threads) * Chase<T>::Length(band);
 }
 
 template <class T>
-void ChaseBulges(const BandMatrix<T>& a, int groupWidth, Sb2stDag& graph, int threads,
+void ChaseBulges(const BandMatrix<T>& a, Sb2stDag& graph, int threads,
                  const SweepReflectors<T>& reflectors, T* room) {
-  OnWorkers(threads, [&](int member, int) {
-    Chase<T> chase(a, groupWidth, reflectors, room + member * RoomToChase<T>(a.Band(), groupWidth));
-    graph.Work([&](const SweepStep& step) { chase.Run(step); });
+  const std::int64_t length = Chase<T>::Length(a.Band());
+  OnWorkers(threads, [&](int member, int members) {
+    Chase<T> chase(a, reflectors, room, room + (graph.Parts() + 2 * member) * length);
+    graph.Work(member, members, [&](const SweepTask& task) { chase.Run(task); });
   });
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                                 \
-  template std::int64_t RoomToChase<T>(int, int);                                                 \
-  template void ChaseBulges(const BandMatrix<T>&, int, Sb2stDag&, int, const SweepReflectors<T>&, \
-                            T*);
+#define QLAPACK_DEFINE(letter, T)                                  \
+  template std::int64_t RoomToChase<T>(int, const Sb2stDag&, int); \
+  template void ChaseBulges(const BandMatrix<T>&, Sb2stDag&, int, const SweepReflectors<T>&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

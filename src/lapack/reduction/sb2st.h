@@ -45,13 +45,13 @@ struct SweepReflectors {
   T* At(std::int64_t i, std::int64_t sweep) const { return data + i + sweep * ld; }
 };
 
-/// The elements that each thread needs for itself.
+/// The elements that ChaseBulges needs.
 template <class T>
-std::int64_t RoomToChase(int band, int groupWidth);
+std::int64_t RoomToChase(int band, const Sb2stDag& graph, int threads);
 
 /// Reduces the band to its diagonal and the real elements below it.
 template <class T>
-void ChaseBulges(const BandMatrix<T>& a, int groupWidth, Sb2stDag& graph, int threads,
+void ChaseBulges(const BandMatrix<T>& a, Sb2stDag& graph, int threads,
                  const SweepReflectors<T>& reflectors, T* room);
 
 }  // namespace qlapack

@@ -11,70 +11,66 @@
 
 namespace qlapack {
 
-/// Step k of a sweep.
-struct SweepStep {
+/// The steps first, ..., end - 1 of a sweep.
+struct SweepTask {
   int sweep;
-  int k;
+  int part;
+  int first;
+  int end;
 };
 
-/// Hands out groups of neighbouring sweeps, the first ones first. A thread takes its group down the
-/// band in one go: round r is step r of the first sweep, r - 2 of the second one, and so on. So the
-/// columns that a sweep leaves are still in the thread's cache when the next one comes.
-///
-/// Each group counts its finished rounds, and waits for the one before it only. The first
-/// unfinished group never waits: any number of threads comes to the end.
+/// Cuts the way down the band in parts of some steps. Each part belongs to one thread, in whose
+/// cache its columns stay while the sweeps pass through, and counts those that have. A part may be
+/// entered by the sweep that has left the one before, once the last sweep has left the one behind.
 class Sb2stDag {
  public:
   /// For a matrix of order n. Check IsAllocated() before use.
-  Sb2stDag(int n, int band, int groupWidth)
+  Sb2stDag(int n, int band, int stepsOfPart)
       : sweeps_(n - 1),
         band_(band),
-        width_(groupWidth),
-        groups_((sweeps_ + width_ - 1) / width_),
-        rounds_(AllocateZeroed<SharedCounter>(groups_ + 1)) {}
-  bool IsAllocated() const { return rounds_ != nullptr; }
+        stepsOfPart_(stepsOfPart),
+        parts_((Steps(0) + stepsOfPart - 1) / stepsOfPart),
+        passed_(AllocateZeroed<SharedCounter>(parts_ + 1)) {}
+  bool IsAllocated() const { return passed_ != nullptr; }
+  int Parts() const { return parts_; }
 
-  /// The steps of a sweep.
-  int Steps(int sweep) const { return (sweeps_ - sweep + band_ - 1) / band_; }
-
-  /// Takes part in the work until no group is left: calls run(step) for each step that falls to the
-  /// calling thread.
+  /// Does the work of one of several members, all of whom have to call this: calls run(task) for
+  /// each task in its parts.
   template <class Run>
-  void Work(Run run) {
-    for (int group; (group = next_.Increment() - 1) < groups_;) {
-      for (int round = 0; round < Rounds(group); ++round) {
-        WaitForTurn(group, round);
-        for (int i = 0; i < Width(group) && 2 * i <= round; ++i) {
-          const SweepStep step = {group * width_ + i, round - 2 * i};
-          if (step.k < Steps(step.sweep)) run(step);
-        }
-        rounds_[group].Store(round + 1);
+  void Work(int member, int members, Run run) {
+    int open = 0;
+    for (int part = member; part < parts_; part += members) ++open;
+    for (Idle idle; open > 0; idle()) {
+      for (int part = member; part < parts_; part += members) {
+        const int sweep = passed_[part].Load();
+        if (!IsReady(part, sweep)) continue;
+        const int first = part * stepsOfPart_;
+        run(SweepTask{sweep, part, first, std::min(first + stepsOfPart_, Steps(sweep))});
+        passed_[part].Store(sweep + 1);
+        if (sweep + 1 == SweepsThrough(part)) --open;
+        idle = Idle();
       }
     }
   }
 
  private:
-  int Width(int group) const { return std::min(width_, sweeps_ - group * width_); }
+  int Steps(int sweep) const { return (sweeps_ - sweep + band_ - 1) / band_; }
 
-  /// The last sweep of a group is also the last one to end.
-  int Rounds(int group) const {
-    const int behind = Width(group) - 1;
-    return Steps(group * width_ + behind) + 2 * behind;
-  }
+  /// The later sweeps end before they come to the last parts.
+  int SweepsThrough(int part) const { return sweeps_ - part * stepsOfPart_ * band_; }
 
-  /// Step r of a sweep touches the last column of step r + 1 of the sweep before it.
-  void WaitForTurn(int group, int round) const {
-    if (group == 0) return;
-    const int needed = std::min(round + 2 * width_, Rounds(group - 1));
-    for (Idle idle; rounds_[group - 1].Load() < needed;) idle();
+  bool IsReady(int part, int sweep) const {
+    if (sweep == SweepsThrough(part)) return false;
+    if (part > 0 && passed_[part - 1].Load() <= sweep) return false;
+    return part + 1 == parts_ ||
+           passed_[part + 1].Load() >= std::min(sweep, SweepsThrough(part + 1));
   }
 
   const int sweeps_;
   const int band_;
-  const int width_;
-  const int groups_;
-  const Buffer<SharedCounter> rounds_;  // the finished ones of each group
-  SharedCounter next_;
+  const int stepsOfPart_;
+  const int parts_;
+  const Buffer<SharedCounter> passed_;  // the sweeps that have left each part
 };
 
 }  // namespace qlapack

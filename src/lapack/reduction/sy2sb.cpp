@@ -7,6 +7,8 @@
 
 #include "lapack/reduction/sy2sb.h"
 
+#include <array>
+
 #include "householder/panel.h"
 #include "householder/team_sums.h"
 #include "matcopy/matcopy.h"
@@ -130,26 +132,39 @@ class ToBand {
     const View<T> v = {room_ + layout_.vectors, m, k, n_};
     const View<T> w = {v.data + n_ * std::int64_t{k}, m, k, n_};
     const View<T> x = {w.data + n_ * std::int64_t{k}, m, k, n_};
-    const Range mine = ShareInUnits(m, GemmRegisterBlockM<T>(), team_.members, team_.rank);
-    const auto myRows = [&](const View<T>& of) {
-      return of.Block(mine.begin, 0, mine.Count(), of.columns);
-    };
     const View<T> t = {TOfPanel(), k, k, k};
 
-    Multiply(1, myRows(v), t, 0, myRows(x));
+    for (const Range& rows : MyRows(m)) Multiply(1, RowsOf(v, rows), t, 0, RowsOf(x, rows));
     team_.Wait();
-    for (std::int64_t row = mine.begin; row < mine.end; row += kRowsAtOnce) {
-      MultiplyRows(a, {row, std::min(row + kRowsAtOnce, mine.end)}, x, w);
+    T* const part = sums_.MyPart();
+    std::fill_n(part, std::int64_t{k} * k, T(0));
+    for (const Range& rows : MyRows(m)) {
+      for (std::int64_t row = rows.begin; row < rows.end; row += kRowsAtOnce) {
+        MultiplyRows(a, {row, std::min(row + kRowsAtOnce, rows.end)}, x, w);
+      }
+      Multiply(1, RowsOf(x, rows).Adjoint(), RowsOf(w, rows), 1, View<T>{part, k, k, k});
     }
-    const View<T> part = {sums_.MyPart(), k, k, k};
-    Multiply(1, myRows(x).Adjoint(), myRows(w), 0, part);
     const View<T> product = {sums_.AddUp(std::int64_t{k} * k), k, k, k};
-    Multiply(T(-0.5), myRows(v), product, 1, myRows(w));
-    CopyByTeam<T>(kAlone, myRows(v), myRows(x));
+    for (const Range& rows : MyRows(m)) {
+      Multiply(T(-0.5), RowsOf(v, rows), product, 1, RowsOf(w, rows));
+      CopyByTeam<T>(kAlone, RowsOf(v, rows), RowsOf(x, rows));
+    }
     team_.Wait();
     // [V W] [W V]^H
     SubtractFromTriangle({v.data, m, 2 * k, n_}, {w.data, m, 2 * k, n_}, a);
     team_.Wait();
+  }
+
+  /// A stretch from the top and one from the bottom: products with rows of the triangle take longer
+  /// than those with columns.
+  std::array<Range, 2> MyRows(int m) const {
+    const int shares = 2 * team_.members;
+    const auto share = [&](int i) { return ShareInUnits(m, GemmRegisterBlockM<T>(), shares, i); };
+    return {share(team_.rank), share(shares - 1 - team_.rank)};
+  }
+
+  static View<T> RowsOf(const View<T>& x, const Range& rows) {
+    return x.Block(rows.begin, 0, rows.Count(), x.columns);
   }
 
   /// W := A X for some rows, where A is Hermitian and its lower triangle is stored.

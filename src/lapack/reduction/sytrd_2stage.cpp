@@ -147,11 +147,11 @@ void Sytrd2Stage(const Arguments<T>& x) {
 template <class T>
 bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
                        T* q, bool mayUseA, const TwoStagePlan& plan) {
-  const auto [threads, band, sweepsOfTask, _] = plan;
+  const auto [threads, band, stepsOfPart, _] = plan;
   // Wider groups would apply reflectors with rows in common in the wrong order.
   const int sweepsOfReflector = std::min(plan.sweepsOfReflector, band);
 
-  Sb2stDag graph(n, band, sweepsOfTask);
+  Sb2stDag graph(n, band, stepsOfPart);
   if (!graph.IsAllocated()) {
     OrvInform(
         "SYTRD_2STAGE_ORV_THREAD: memory allocation or initialization of SB2ST DAG failed. "
@@ -165,7 +165,7 @@ bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real
     return false;
   }
   const std::int64_t length =
-      std::max({RoomForBand<T>(n, band, threads), threads * RoomToChase<T>(band, sweepsOfTask),
+      std::max({RoomForBand<T>(n, band, threads), RoomToChase<T>(band, graph, threads),
                 q == nullptr ? 0 : RoomForSweeps<T>(n, band, sweepsOfReflector, threads)});
   const Buffer<T> bandRoom = AllocateZeroed<T>(BandMatrix<T>::Room(n, band));
   const Buffer<T> room = bandRoom ? AllocateBuffer<T>(length) : nullptr;
@@ -187,7 +187,7 @@ bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real
   const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
                                         : mayUseA    ? SweepReflectors<T>{a, lda}
                                                      : SweepReflectors<T>{store.get(), n};
-  ChaseBulges(b, sweepsOfTask, graph, threads, reflectors, room.get());
+  ChaseBulges(b, graph, threads, reflectors, room.get());
   for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i));
   for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i));
 

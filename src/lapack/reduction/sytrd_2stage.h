@@ -8,7 +8,7 @@ namespace qlapack {
 struct TwoStagePlan {
   int threads;
   int band;               ///< a multiple of kBandUnit
-  int sweepsOfTask;       ///< so many sweeps chase their bulges together
+  int stepsOfPart;        ///< so many steps of each sweep are for the same thread
   int sweepsOfReflector;  ///< the reflectors of so many sweeps are applied as one
 };
 
