@@ -16,11 +16,15 @@
 namespace qlapack {
 namespace {
 
-/// Wide panels suit the matrix product, narrow ones the single thread that factors each.
+/// Wide panels suit the matrix product, narrow ones the single thread that factors each while the
+/// others wait for it. In large matrices they don't wait.
 template <class T>
 int BlockWidth(const View<T>& a) {
+  constexpr int kUnit = 16;
+  constexpr int kPanels = PerPrecision<T>(32, 32, 32, 64);
   const int shorter = std::min(a.rows, a.columns);
-  return std::min(shorter, std::clamp(shorter / 16, 32, 64));
+  const int units = (shorter / kPanels + kUnit / 2) / kUnit;
+  return std::min(shorter, std::clamp(units, 2, 4) * kUnit);
 }
 
 template <class T>
