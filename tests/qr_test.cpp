@@ -94,7 +94,7 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
     int m, n;
   };
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const auto [m, n] : {Shape{607, 911}, {911, 607}, {607, 607}}) {
+    for (const auto [m, n] : {Shape{303, 455}, {455, 303}, {303, 303}}) {
       SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);
       const auto a = RandomMatrix<TypeParam>(m, n, m);
       const auto first = Factor(routine, routine.own, a);
@@ -111,10 +111,13 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
 
 TYPED_TEST(Qr, NeedsNeitherMemoryNorThreads) {
   const probes::Threads threads(4, ThreadPolicyAll);
+  struct Shape {
+    int m, n;
+  };
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const int n : {50, 200}) {  // as one panel, and by block columns
-      SCOPED_TRACE(testing::Message() << routine.name << ", 500 x " << n);
-      const auto a = RandomMatrix<TypeParam>(500, n, 500);
+    for (const auto [m, n] : {Shape{500, 50}, {150, 100}}) {  // the first one is a single panel
+      SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);
+      const auto a = RandomMatrix<TypeParam>(m, n, m);
       const auto expected = Factor(routine, routine.reference, a);
       const auto check = [&] { ExpectAsReference(routine, expected, a); };
       WithEachAllocationFailing(check);

@@ -56,9 +56,7 @@ class Factorization {
   /// The columns first, ..., end - 1, which have been given all reflectors before, and their part
   /// of T.
   void Factor(int first, int end) {
-    if (end - first <= kLeafWidth) {
-      return FactorLeaf(first, end);
-    }
+    if (end - first <= kLeafWidth) return FactorLeaf(first, end);
     const int middle = first + (end - first + 1) / 2;
     Factor(first, middle);
     ApplyToRight(first, middle, end);
