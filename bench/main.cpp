@@ -3,80 +3,13 @@
 #include <omp.h>
 
 #include <cstdio>
-#include <cstdlib>
-#include <sstream>
 
 #include "experiment.h"
 #include "measure.h"
+#include "selection.h"
 
 namespace qlapack::bench {
 namespace {
-
-// ---- arguments -------------------------------------------------------------------------------
-
-void PrintUsage(FILE* to) {
-  std::fputs(
-      "usage: qlapack-bench [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n"
-      "       qlapack-bench --demo\n"
-      "routines:",
-      to);
-  for (const auto& [name, routine] : Routines()) std::fprintf(to, " %s", name.c_str());
-  std::fputs("\n", to);
-}
-
-[[noreturn]] void Refuse(const std::string& argument) {
-  std::fprintf(stderr, "qlapack-bench: can't make sense of '%s'\n", argument.c_str());
-  PrintUsage(stderr);
-  std::exit(1);
-}
-
-struct Selection {
-  std::vector<std::string> routines;
-  std::vector<int> sizes;  ///< empty: each routine's own
-  std::vector<int> threads = {omp_get_max_threads()};
-  std::string precisions = "sdcz";
-};
-
-std::vector<int> Numbers(const std::string& list) {
-  std::vector<int> numbers;
-  std::stringstream stream(list);
-  for (std::string number; std::getline(stream, number, ',');) {
-    numbers.push_back(std::atoi(number.c_str()));
-    if (numbers.back() < 1) Refuse(list);
-  }
-  return numbers;
-}
-
-void SetOption(const std::string& option, const std::string& value, Selection& selection) {
-  if (option == "--threads") {
-    selection.threads = Numbers(value);
-  } else if (option == "--sizes") {
-    selection.sizes = Numbers(value);
-  } else if (option == "--precisions") {
-    if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
-    selection.precisions = value;
-  } else {
-    Refuse(option);
-  }
-}
-
-Selection Select(const std::vector<std::string>& arguments) {
-  Selection selection;
-  for (std::size_t i = 0; i < arguments.size(); ++i) {
-    const std::string& argument = arguments[i];
-    if (Routines().count(argument) != 0) {
-      selection.routines.push_back(argument);
-    } else if (i + 1 < arguments.size()) {
-      SetOption(argument, arguments[++i], selection);
-    } else {
-      Refuse(argument);
-    }
-  }
-  if (selection.routines.empty()) {
-    for (const auto& [name, routine] : Routines()) selection.routines.push_back(name);
-  }
-  return selection;
-}
 
 // ---- benchmark -------------------------------------------------------------------------------
 
@@ -155,12 +88,9 @@ int main(int count, char** values) {
   using namespace qlapack::bench;
   const std::vector<std::string> arguments(values + 1, values + count);
   if (RunAsMeasuringProcess(arguments)) return 0;
-  const std::string first = arguments.empty() ? "" : arguments[0];
-  if (first == "--help") {
-    PrintUsage(stdout);
-  } else if (first == "--demo") {
+  if (arguments == std::vector<std::string>{"--demo"}) {
     Demonstrate();
   } else {
-    Benchmark(Select(arguments));
+    Benchmark(Select("qlapack-bench --demo\n   or: qlapack-bench", arguments, NamesIn(Routines())));
   }
 }

@@ -5,38 +5,27 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 
 #include "experiment.h"
+#include "timing.h"
 
 namespace qlapack::bench {
 namespace {
 
 constexpr const char* kMeasure = "--measure";
 
-double SecondsOf(Experiment& experiment) {
-  experiment.Prepare();
-  const auto start = std::chrono::steady_clock::now();
-  experiment.Call();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-/// The fastest call of several: the first ones also start threads and touch memory, and on a busy
-/// machine it takes some tenths of a second until each thread has a processor of its own.
 Measurement Run(Experiment& experiment) {
+  // On a busy machine it takes some tenths of a second until each thread has a processor of its
+  // own.
   constexpr double kEnoughSeconds = 0.5;
-  constexpr int kFewest = 3, kMost = 500;
-  double fastest = SecondsOf(experiment);
-  double total = fastest;
-  for (int calls = 1; calls < kFewest || (total < kEnoughSeconds && calls < kMost); ++calls) {
-    const double seconds = SecondsOf(experiment);
-    fastest = std::min(fastest, seconds);
-    total += seconds;
-  }
+  const double fastest = FastestOf(kEnoughSeconds, [&] {
+    experiment.Prepare();
+    return SecondsOf([&] { experiment.Call(); });
+  });
   return {fastest, experiment.GigaFlops(), experiment.Residual()};
 }
 

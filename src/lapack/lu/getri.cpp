@@ -15,6 +15,7 @@
 #include "frame/reference.h"
 #include "frame/workspace.h"
 #include "gemm/traits.h"
+#include "lapack/lu/getri.h"
 #include "lapack/lu/getri_graph.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
@@ -219,20 +220,6 @@ TileTuning GetriTiles(int n, const TileTuning& plan) {
   return tiles;
 }
 
-/// Inverts in the caller's workspace if it is large enough. Returns false, with nothing done, when
-/// memory is short.
-template <class T>
-bool InvertByTiles(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
-                   const TileTuning& plan) {
-  const std::int64_t needed = Workspace<T>::Size(n, plan);
-  const Buffer<T> own = needed > lwork ? AllocateBuffer<T>(needed) : nullptr;
-  if (needed > lwork && own == nullptr) return false;
-  const Workspace<T> room(n, plan, own ? own.get() : work);
-  if (!InvertFactors(n, a, lda, room, plan)) return false;
-  InterchangeColumns(n, a, lda, ipiv, plan.threads);
-  return true;
-}
-
 template <class T>
 void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const int* lwork,
            int* info) {
@@ -246,18 +233,32 @@ void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const i
     if (*n == 0) return;
     *info = FirstZeroOnDiagonal(*n, a, *lda);
     if (*info != 0) return;
-    if (InvertByTiles(*n, a, *lda, ipiv, work, *lwork, GetriTiles<T>(*n, *plan))) return;
+    if (GetriThreaded(*n, a, *lda, ipiv, work, *lwork, GetriTiles<T>(*n, *plan))) return;
   }
   fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
 }
 
 }  // namespace
+
+template <class T>
+bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
+                   const TileTuning& plan) {
+  const std::int64_t needed = Workspace<T>::Size(n, plan);
+  const Buffer<T> own = needed > lwork ? AllocateBuffer<T>(needed) : nullptr;
+  if (needed > lwork && own == nullptr) return false;
+  const Workspace<T> room(n, plan, own ? own.get() : work);
+  if (!InvertFactors(n, a, lda, room, plan)) return false;
+  InterchangeColumns(n, a, lda, ipiv, plan.threads);
+  return true;
+}
+
 }  // namespace qlapack
 
-#define QLAPACK_DEFINE(letter, T)                                                   \
-  void letter##getri_(const int* n, T* a, const int* lda, const int* ipiv, T* work, \
-                      const int* lwork, int* info) {                                \
-    qlapack::Getri(n, a, lda, ipiv, work, lwork, info);                             \
+#define QLAPACK_DEFINE(letter, T)                                                             \
+  template bool qlapack::GetriThreaded(int, T*, int, const int*, T*, int, const TileTuning&); \
+  void letter##getri_(const int* n, T* a, const int* lda, const int* ipiv, T* work,           \
+                      const int* lwork, int* info) {                                          \
+    qlapack::Getri(n, a, lda, ipiv, work, lwork, info);                                       \
   }
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

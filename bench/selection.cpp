@@ -1,0 +1,88 @@
+#include "selection.h"
+
+#include <omp.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+
+namespace qlapack::bench {
+namespace {
+
+class Reader {
+ public:
+  Reader(const std::string& usage, const std::vector<std::string>& known)
+      : usage_(usage), known_(known) {}
+
+  Selection Read(const std::vector<std::string>& arguments) const {
+    Selection selection;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+      const std::string& argument = arguments[i];
+      if (argument == "--help") {
+        PrintUsage(stdout);
+        std::exit(0);
+      } else if (std::find(known_.begin(), known_.end(), argument) != known_.end()) {
+        selection.routines.push_back(argument);
+      } else if (i + 1 < arguments.size()) {
+        SetOption(argument, arguments[++i], selection);
+      } else {
+        Refuse(argument);
+      }
+    }
+    if (selection.routines.empty()) selection.routines = known_;
+    if (selection.threads.empty()) selection.threads = {omp_get_max_threads()};
+    return selection;
+  }
+
+ private:
+  void PrintUsage(FILE* to) const {
+    std::fprintf(to,
+                 "usage: %s [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n"
+                 "routines:",
+                 usage_.c_str());
+    for (const std::string& name : known_) std::fprintf(to, " %s", name.c_str());
+    std::fputs("\n", to);
+  }
+
+  [[noreturn]] void Refuse(const std::string& argument) const {
+    std::fprintf(stderr, "can't make sense of '%s'\n", argument.c_str());
+    PrintUsage(stderr);
+    std::exit(1);
+  }
+
+  std::vector<int> Numbers(const std::string& list) const {
+    std::vector<int> numbers;
+    std::stringstream stream(list);
+    for (std::string number; std::getline(stream, number, ',');) {
+      numbers.push_back(std::atoi(number.c_str()));
+      if (numbers.back() < 1) Refuse(list);
+    }
+    return numbers;
+  }
+
+  void SetOption(const std::string& option, const std::string& value, Selection& selection) const {
+    if (option == "--threads") {
+      selection.threads = Numbers(value);
+    } else if (option == "--sizes") {
+      selection.sizes = Numbers(value);
+    } else if (option == "--precisions") {
+      if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
+      selection.precisions = value;
+    } else {
+      Refuse(option);
+    }
+  }
+
+  const std::string usage_;
+  const std::vector<std::string> known_;
+};
+
+}  // namespace
+
+Selection Select(const std::string& usage, const std::vector<std::string>& arguments,
+                 const std::vector<std::string>& known) {
+  return Reader(usage, known).Read(arguments);
+}
+
+}  // namespace qlapack::bench

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+
+namespace qlapack::bench {
+
+template <class Call>
+double SecondsOf(Call call) {
+  const auto start = std::chrono::steady_clock::now();
+  call();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+/// The fastest of several tries, each of which returns its seconds: the first ones also start
+/// threads and touch memory. A few are made, and more until they have taken `enoughSeconds`.
+template <class Try>
+double FastestOf(double enoughSeconds, Try tryOnce) {
+  constexpr int kFewest = 3, kMost = 500;
+  double fastest = tryOnce();
+  double total = fastest;
+  for (int tries = 1; tries < kFewest || (total < enoughSeconds && tries < kMost); ++tries) {
+    const double seconds = tryOnce();
+    fastest = std::min(fastest, seconds);
+    total += seconds;
+  }
+  return fastest;
+}
+
+}  // namespace qlapack::bench

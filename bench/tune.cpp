@@ -1,0 +1,165 @@
+// Runs routines with one plan after the other, and prints the best for each size and number of
+// threads: the way to the settings in src/**/*_tuning.cpp for a new machine.
+
+#include <cctype>
+#include <cstdio>
+#include <limits>
+#include <map>
+
+#include "experiment.h"
+#include "frame/lapack.h"
+#include "lapack/cholesky/potrf.h"
+#include "lapack/cholesky/potri.h"
+#include "lapack/lu/getrf.h"
+#include "lapack/lu/getri.h"
+#include "selection.h"
+#include "timing.h"
+
+namespace qlapack::bench {
+namespace {
+
+// ---- the routines ----------------------------------------------------------------------------
+
+struct Plan {
+  int threads;
+  int blockSize;  ///< of a block column, or the order of a tile
+  int window;     ///< the columns of tiles that are kept as copies
+  int panelTeam;
+  int updateTeam;
+  int packsPanels;
+};
+
+/// A matrix, and what comes with its factors.
+template <class T>
+struct Matrix {
+  int n;
+  std::vector<T> a;
+  std::vector<int> pivots = std::vector<int>(n);
+};
+
+struct Setting {
+  const char* name;
+  int Plan::*value;
+  std::vector<int> candidates;
+};
+
+template <class T>
+struct Tunable {
+  std::vector<Setting> settings;
+  void (*prepare)(Matrix<T>&);  ///< makes what the routine starts from of a random matrix
+  void (*run)(Matrix<T>&, const Plan&);
+};
+
+const Setting kBlockSize = {
+    "block", &Plan::blockSize, {16, 24, 32, 48, 64, 80, 96, 128, 160, 192, 224}};
+const Setting kWindow = {"window", &Plan::window, {4, 6, 8, 10, 12, 16}};
+const Setting kPanelTeam = {"panel team", &Plan::panelTeam, {1, 2, 4, 8}};
+const Setting kUpdateTeam = {"update team", &Plan::updateTeam, {1, 2, 4, 8}};
+const Setting kPacksPanels = {"packed", &Plan::packsPanels, {0, 1}};
+
+template <class T>
+void MakePositiveDefinite(Matrix<T>& m) {
+  for (std::int64_t i = 0; i < m.n; ++i) m.a[i + i * m.n] = m.n;
+}
+
+/// The window is never wider than the matrix.
+template <class T>
+TileTuning TilesOf(const Matrix<T>& m, const Plan& plan) {
+  const int columns = (m.n + plan.blockSize - 1) / plan.blockSize;
+  return {plan.threads, plan.blockSize, std::min(plan.window, columns)};
+}
+
+template <class T>
+const std::map<std::string, Tunable<T>> kTunables = {
+    {"potrf",
+     {{kBlockSize},
+      MakePositiveDefinite<T>,
+      [](Matrix<T>& m, const Plan& plan) {
+        PotrfThreaded(Triangle::Lower, m.n, m.a.data(), m.n, {plan.threads, plan.blockSize});
+      }}},
+    {"potri",
+     {{kBlockSize, kWindow},
+      [](Matrix<T>& m) {
+        MakePositiveDefinite(m);
+        lapack::Potrf(Triangle::Lower, m.n, m.a.data(), m.n);
+      },
+      [](Matrix<T>& m, const Plan& plan) {
+        PotriThreaded(Triangle::Lower, m.n, m.a.data(), m.n, TilesOf(m, plan));
+      }}},
+    {"getrf",
+     {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
+      [](Matrix<T>&) {},
+      [](Matrix<T>& m, const Plan& plan) {
+        const ThreadBudget budget = {plan.threads, ThreadPolicyAll};
+        const TeamPartition teams = {plan.threads, plan.panelTeam, plan.updateTeam};
+        GetrfThreaded<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
+                         {budget, teams, plan.blockSize, plan.packsPanels != 0});
+      }}},
+    {"getri",
+     {{kBlockSize, kWindow},
+      [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
+      [](Matrix<T>& m, const Plan& plan) {
+        GetriThreaded<T>(m.n, m.a.data(), m.n, m.pivots.data(), nullptr, 0, TilesOf(m, plan));
+      }}}};
+
+// ---- the search ------------------------------------------------------------------------------
+
+/// Finds the best value of one setting after the other, and then again beside the others' best.
+template <class T>
+void Tune(const std::string& name, int n, int threads) {
+  const Tunable<T>& routine = kTunables<T>.at(name);
+  Matrix<T> start = {n, RandomNumbers<T>(std::int64_t{n} * n)};
+  routine.prepare(start);
+
+  constexpr double kEnoughSeconds = 0.02;
+  Plan best = {threads, kBlockSize.candidates[0], kWindow.candidates[0], 1, 1, 0};
+  double seconds = std::numeric_limits<double>::infinity();
+  for (int round = 0; round < 2; ++round) {
+    for (const Setting& setting : routine.settings) {
+      for (const int candidate : setting.candidates) {
+        Plan plan = best;
+        plan.*setting.value = candidate;
+        if (plan.blockSize >= n || std::max(plan.panelTeam, plan.updateTeam) > threads) continue;
+        const double time = FastestOf(kEnoughSeconds, [&] {
+          Matrix<T> matrix = start;
+          return SecondsOf([&] { routine.run(matrix, plan); });
+        });
+        if (time >= seconds) continue;
+        seconds = time;
+        best = plan;
+      }
+    }
+  }
+
+  std::printf("%c%-6s %6d %7d %9.3f ", std::tolower(ElementTraits<T>::kLetter), name.c_str(), n,
+              threads, 1e3 * seconds);
+  for (const Setting& setting : routine.settings) {
+    std::printf("  %s %d", setting.name, best.*setting.value);
+  }
+  std::printf("\n");
+  std::fflush(stdout);
+}
+
+}  // namespace
+}  // namespace qlapack::bench
+
+int main(int count, char** values) {
+  using namespace qlapack::bench;
+  const Selection selection =
+      Select("qlapack-tune", {values + 1, values + count}, NamesIn(kTunables<double>));
+  const std::vector<int> sizes =
+      selection.sizes.empty() ? std::vector{200, 500, 1000, 2000} : selection.sizes;
+  const std::map<char, void (*)(const std::string&, int, int)> tune = {
+      {'s', Tune<float>},
+      {'d', Tune<double>},
+      {'c', Tune<std::complex<float>>},
+      {'z', Tune<std::complex<double>>}};
+  std::printf("%-7s %6s %7s %9s   best plan\n", "routine", "size", "threads", "ms");
+  for (const std::string& name : selection.routines) {
+    for (const char precision : selection.precisions) {
+      for (const int n : sizes) {
+        for (const int threads : selection.threads) tune.at(precision)(name, n, threads);
+      }
+    }
+  }
+}
