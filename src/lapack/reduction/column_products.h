@@ -141,11 +141,15 @@ class HermitianColumns {
   /// rows.
   [[gnu::always_inline]] void AddRows(std::int64_t rows, const T* a, std::int64_t lda, const T* x,
                                       T* y) {
+    // Processors fetch so many columns ahead by themselves only late in each page.
+    constexpr std::int64_t kAhead = 1024 / sizeof(T);
     for (std::int64_t i = 0; i < rows; i += kElements<T>) {
       const typename DotProducts<T, Count>::Partner partner(LoadElements(x + i));
       SumOfMultiples<T> sum;
       Unroll<Count>([&](auto j) {
-        const Wide<Real<T>> column = LoadElements(a + i + j * lda);
+        const T* const next = a + i + j * lda;
+        __builtin_prefetch(next + kAhead);
+        const Wide<Real<T>> column = LoadElements(next);
         sum.Add(column, factors_[j]);
         products_.template Add<j>(column, partner);
       });

@@ -4,18 +4,19 @@
 
 namespace qlapack {
 
-/// Calls work(columns) for each stripe of the member. They are dealt out forth and back, so that
-/// everyone gets short and long columns.
+/// The member's stripe number i, in the order of columns. They are dealt out forth and back, so
+/// that everyone gets short and long columns.
+template <class T>
+Range OwnStripes<T>::Stripe(std::int64_t i, std::int64_t order) const {
+  const std::int64_t place = i % 2 == 0 ? team_.rank : 2 * team_.members - 1 - team_.rank;
+  const std::int64_t begin = (i / 2 * 2 * team_.members + place) * width_;
+  return {begin, std::min(begin + width_, order)};
+}
+
 template <class T>
 template <class Work>
 void OwnStripes<T>::ForEach(std::int64_t order, Work work) const {
-  const std::int64_t round = 2 * team_.members;
-  for (std::int64_t first = 0; first * width_ < order; first += round) {
-    for (const std::int64_t i : {std::int64_t{team_.rank}, round - 1 - team_.rank}) {
-      const std::int64_t begin = (first + i) * width_;
-      if (begin < order) work(Range{begin, std::min(begin + width_, order)});
-    }
-  }
+  for (std::int64_t i = 0; Stripe(i, order).Count() > 0; ++i) work(Stripe(i, order));
 }
 
 /// Copies the squares on the diagonal, without what the other triangle holds in their place. Half
@@ -36,13 +37,18 @@ void OwnStripes<T>::Prepare(std::int64_t order) const {
   });
 }
 
+/// Goes through the stripes forth and back in turns: what the caches still hold of a large matrix
+/// is what came last.
 template <class T>
 void OwnStripes<T>::AddProduct(std::int64_t order, const T* x, T* y) const {
-  ForEach(order, [&](Range stripe) {
+  std::int64_t count = 0;
+  while (Stripe(count, order).Count() > 0) ++count;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const Range stripe = Stripe(order % 2 == 0 ? i : count - 1 - i, order);
     for (std::int64_t begin = stripe.begin; begin < stripe.end; begin += kGroup) {
       AddGroup(begin, x, y);
     }
-  });
+  }
 }
 
 /// The products with a group of columns.
@@ -60,9 +66,10 @@ void OwnStripes<T>::AddGroup(std::int64_t begin, const T* x, T* y) const {
   for (int j = 0; j < kGroup; j += kAtOnce) {
     HermitianColumns<T, kAtOnce> columns(xGroup + j);
     columns.AddRows(kGroup, square + j * kGroup, kGroup, xGroup, yGroup);
-    if (isWhole)
-      columns.AddRows(begin, matrix_.Block(rows, group) + j * matrix_.lda, matrix_.lda, xRows,
-                      yRows);
+    if (isWhole) {
+      const T* const above = matrix_.Block(rows, group) + j * matrix_.lda;
+      columns.AddRows(begin, above, matrix_.lda, xRows, yRows);
+    }
     columns.AddColumnsTo(yGroup + j);
   }
   // The group that the edge of the matrix cuts has fewer columns.
@@ -75,16 +82,14 @@ void OwnStripes<T>::AddGroup(std::int64_t begin, const T* x, T* y) const {
 
 template <class T>
 void OwnStripes<T>::Subtract(std::int64_t order, const T* l, const T* r, int depth) const {
-  const auto view = [&](auto* first, Range rows, std::int64_t columns, std::int64_t ld) {
-    return View<std::remove_pointer_t<decltype(first)>>{first, int(rows.Count()), int(columns),
-                                                        int(ld)};
-  };
   const auto rowsOf = [&](const T* vectors, Range rows) {
-    return view(matrix_.Rows(vectors, rows), rows, depth, matrix_.VectorLength());
+    return View<const T>{matrix_.Rows(vectors, rows), int(rows.Count()), depth,
+                         int(matrix_.VectorLength())};
   };
   ForEach(order, [&](Range stripe) {
     const auto block = [&](Range rows) {
-      return view(matrix_.Block(rows, stripe), rows, stripe.Count(), matrix_.lda);
+      return View<T>{matrix_.Block(rows, stripe), int(rows.Count()), int(stripe.Count()),
+                     int(matrix_.lda)};
     };
     const Range above = {0, stripe.begin};
     const View<const T> right = rowsOf(r, stripe).Adjoint();

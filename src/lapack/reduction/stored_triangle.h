@@ -82,6 +82,7 @@ class OwnStripes {
   void Subtract(std::int64_t order, const T* l, const T* r, int depth) const;
 
  private:
+  Range Stripe(std::int64_t i, std::int64_t order) const;
   template <class Work>
   void ForEach(std::int64_t order, Work work) const;
   void AddGroup(std::int64_t begin, const T* x, T* y) const;

@@ -13,16 +13,13 @@
 namespace qlapack {
 namespace {
 
-/// A query leaves the matrix and the results alone, so their pointers may be NULL then.
 template <class T>
 bool CheckSytrd(const char* uplo, const int* n, const T* a, const int* lda, const Real<T>* d,
                 const Real<T>* e, const T* tau, const T* work, const int* lwork, int* info) {
-  const bool isQuery = lwork != nullptr && *lwork == -1;
-  const void* const unused = &isQuery;
-  const auto ifUsed = [&](const void* argument) { return isQuery ? unused : argument; };
-  return CheckArguments<T>(
-      kIsComplex<T> ? "HETRD" : "SYTRD", info,
-      {uplo, n, ifUsed(a), lda, ifUsed(d), ifUsed(e), ifUsed(tau), work, lwork}, [&] {
+  return CheckWithWorkspace<T>(
+      kIsComplex<T> ? "HETRD" : "SYTRD", lwork,
+      {{9, lwork}, {8, work}, {1, uplo}, {2, n}, {4, lda}}, {{3, a}, {5, d}, {6, e}, {7, tau}},
+      info, [&](bool isQuery) {
         if (!IsOneOf(uplo, "UL")) return 1;
         return *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : *lwork < 1 && !isQuery ? 9 : 0;
       });

@@ -25,7 +25,7 @@
 namespace qlapack {
 namespace {
 
-constexpr int kWidestPanel = 64;
+constexpr int kWidestPanel = 32;
 
 /// The vectors of a reduction.
 template <class T>

@@ -98,8 +98,10 @@ SytrdSetting SytrdTune(int n, int threads) {
 
 SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kColumnsPerThread = 125;  // with fewer it waits more than it works
-  const int width = n <= 1000 ? 16 : 32;
-  return {std::clamp(n / kColumnsPerThread, 1, threads), width, width, 64};
+  constexpr int kStripeWidth = 16;
+  constexpr int kOrderAlone = 160;
+  return {std::clamp(n / kColumnsPerThread, 1, threads), n <= 1000 ? 16 : 32, kStripeWidth,
+          kOrderAlone};
 }
 
 template <class T>
