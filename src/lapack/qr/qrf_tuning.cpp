@@ -11,9 +11,10 @@ namespace {
 
 constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// What measured best for up to so many rows, by thread count.
+/// What measured best for up to so many rows, by thread count, on machines with 24 to 96 AArch64
+/// cores.
 struct Measured {
-  int rows;
+  int size;
   std::array<int, kThreads.size()> blockSizes;
   std::array<int, kThreads.size()> threads;
 };
@@ -217,11 +218,9 @@ constexpr std::array kMeasured = PerPrecision<T>(
 
 template <class T>
 QrfTuning QrfTune(int m, int threads) {
-  const auto& table = kMeasured<T>;
-  const auto row = std::find_if(table.begin(), table.end() - 1,
-                                [&](const Measured& candidate) { return m <= candidate.rows; });
-  const std::size_t column = ThresholdIndex(kThreads.data(), kThreads.size(), threads);
-  return {std::min(threads, row->threads[column]), row->blockSizes[column]};
+  const Measured& best = EntryFor(kMeasured<T>, m);
+  const std::size_t t = ThresholdIndex(kThreads, threads);
+  return {std::min(threads, best.threads[t]), best.blockSizes[t]};
 }
 
 #define QLAPACK_DEFINE(letter, T) template QrfTuning QrfTune<T>(int, int);

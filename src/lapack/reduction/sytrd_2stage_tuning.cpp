@@ -11,7 +11,8 @@
 namespace qlapack {
 namespace {
 
-/// The width for up to 48 threads, and for more.
+/// The width for up to 48 threads, and for more, as measured on machines with 24 to 96 AArch64
+/// cores.
 struct Bands {
   std::array<int, 2> forValues;
   std::array<int, 2> forVectors;

@@ -1,7 +1,6 @@
 #include "lapack/reduction/sytrd_tuning.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "frame/element.h"
 #include "frame/tuning.h"
@@ -9,12 +8,10 @@
 namespace qlapack {
 namespace {
 
-/// The settings for orders up to `order`, one for each key of a list of thread counts.
+/// The settings for orders up to this one, for each key of a list of thread counts. As measured on
+/// machines with 24 to 96 AArch64 cores.
 template <int kKeys>
-struct Row {
-  int order;
-  SytrdSetting byThreads[kKeys];
-};
+using Row = UpTo<SytrdSetting[kKeys]>;
 
 // clang-format off
 constexpr int kSingleThreads[] = {2, 4, 8, 12, 24, 48, 64, 96};
@@ -80,9 +77,7 @@ constexpr Row<5> kComplexDouble[] = {
 
 template <const auto& kThreads, const auto& kRows>
 SytrdSetting LookUp(int n, int threads) {
-  const auto* const row = std::find_if(std::begin(kRows), std::end(kRows) - 1,
-                                       [=](const auto& candidate) { return n <= candidate.order; });
-  const SytrdSetting found = row->byThreads[ThresholdIndex(kThreads, std::size(kThreads), threads)];
+  const SytrdSetting found = SettingFor(kRows, n)[ThresholdIndex(kThreads, threads)];
   return {found.panelWidth, std::min(found.threads, threads)};
 }
 
