@@ -238,6 +238,7 @@ TYPED_TEST(EigenDrivers, TellTheirWorkspace) {
   if constexpr (std::is_same_v<T, double>) {
     EXPECT_EQ(Query<T>(Syev<T>, "N", 100).work, 1096);
     EXPECT_EQ(Query<T>(Syev<T>, "N", 5999).work, 611934);
+    EXPECT_EQ(Query<T>(Syev<T>, "N", 6000).work, 1976448);
   }
 }
 

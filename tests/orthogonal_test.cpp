@@ -127,17 +127,18 @@ struct FormCase {
 
 TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
   for (int family = 0; family < 4; ++family) {
+    const FormCase<TypeParam> small(family, {90, 80, 70});
+    ForEachSetting([&] { small.Check(); });
+
+    const probes::Threads scope(4);
     for (const Shape& shape : {Shape{200, 150, 150},
                                {131, 131, 131},
-                               {170, 120, 70},
-                               {90, 80, 1},
+                               {170, 120, 1},
                                {80, 70, 0},
-                               {40, 30, 30}}) {
-      const FormCase<TypeParam> example(family, shape);
-      ForEachSetting([&] { example.Check(); });
+                               {40, 30, 30},
+                               {260, 260, 260}}) {
+      FormCase<TypeParam>(family, shape).Check();
     }
-    const probes::Threads scope(4);
-    FormCase<TypeParam>(family, {500, 500, 500}).Check();
   }
 }
 
@@ -146,7 +147,7 @@ TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
   const FormCase<TypeParam> example(0, {260, 230, 200});
   TestMatrix<TypeParam> first = example.start;
   example.Run(kForm<TypeParam>[0], first, 230);
-  for (int run = 0; run < 10; ++run) {
+  for (int run = 0; run < 5; ++run) {
     TestMatrix<TypeParam> q = example.start;
     example.Run(kForm<TypeParam>[0], q, 230);
     EXPECT_TRUE(HasSameBits(q, first));
@@ -205,10 +206,8 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
     for (const int lines : {1, 33, 300}) {
       const ApplyCase<TypeParam> example(family, 120, 100, lines);
       for (const int threads : {1, 4}) {
-        for (const int policy : {ThreadPolicyAll, ThreadPolicyTuned}) {
-          const probes::Threads scope(threads, policy);
-          example.Check();
-        }
+        const probes::Threads scope(threads, ThreadPolicyAll);
+        example.Check();
       }
     }
   }

@@ -59,10 +59,6 @@ int SyevPathSelect(bool wantsVectors, int n, int threads) {
   return n >= kValuesOnly ? 2 : 1;
 }
 
-/// Two stages of the reference LAPACK take several times as long as one of this library. So they
-/// have to wait until the library has them itself.
-constexpr bool kHasTwoStages = false;
-
 template <class T>
 Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   T unused = 0, reflectors = 0, work = 0;
@@ -72,7 +68,7 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   int info = 0;
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
 
-  if (kHasTwoStages && SyevPathSelect<T>(Lsame(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
+  if (SyevPathSelect<T>(Lsame(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
     fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
                              &reflectors, &query, &work, &query, &info, 1, 1);
     if (info == 0 && isInt(reflectors) && isInt(work)) {
