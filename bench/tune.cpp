@@ -12,6 +12,7 @@
 #include "lapack/cholesky/potri.h"
 #include "lapack/lu/getrf.h"
 #include "lapack/lu/getri.h"
+#include "lapack/reduction/sytrd_team.h"
 #include "selection.h"
 #include "timing.h"
 
@@ -27,6 +28,8 @@ struct Plan {
   int panelTeam;
   int updateTeam;
   int packsPanels;
+  int stripeWidth;  ///< of the neighbouring columns that belong to one thread
+  int orderAlone;   ///< one thread finishes alone when no more than this is left
 };
 
 /// A matrix, and what comes with its factors.
@@ -56,6 +59,9 @@ const Setting kWindow = {"window", &Plan::window, {4, 6, 8, 10, 12, 16}};
 const Setting kPanelTeam = {"panel team", &Plan::panelTeam, {1, 2, 4, 8}};
 const Setting kUpdateTeam = {"update team", &Plan::updateTeam, {1, 2, 4, 8}};
 const Setting kPacksPanels = {"packed", &Plan::packsPanels, {0, 1}};
+const Setting kPanelWidth = {"panel", &Plan::blockSize, {8, 16, 24, 32}};
+const Setting kStripeWidth = {"stripe", &Plan::stripeWidth, {16, 32, 64}};
+const Setting kOrderAlone = {"alone", &Plan::orderAlone, {32, 64, 96, 128, 160, 224}};
 
 template <class T>
 void MakePositiveDefinite(Matrix<T>& m) {
@@ -100,6 +106,15 @@ const std::map<std::string, Tunable<T>> kTunables = {
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
       [](Matrix<T>& m, const Plan& plan) {
         GetriThreaded<T>(m.n, m.a.data(), m.n, m.pivots.data(), nullptr, 0, TilesOf(m, plan));
+      }}},
+    {"sytrd",
+     {{kPanelWidth, kStripeWidth, kOrderAlone},
+      [](Matrix<T>&) {},
+      [](Matrix<T>& m, const Plan& plan) {
+        std::vector<Real<T>> d(m.n), e(m.n);
+        std::vector<T> tau(m.n);
+        SytrdByTeam(Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
+                    {plan.threads, plan.blockSize, plan.stripeWidth, plan.orderAlone});
       }}}};
 
 // ---- the search ------------------------------------------------------------------------------
@@ -112,7 +127,9 @@ void Tune(const std::string& name, int n, int threads) {
   routine.prepare(start);
 
   constexpr double kEnoughSeconds = 0.02;
-  Plan best = {threads, kBlockSize.candidates[0], kWindow.candidates[0], 1, 1, 0};
+  Plan best = {};
+  best.threads = threads;
+  for (const Setting& setting : routine.settings) best.*setting.value = setting.candidates[0];
   double seconds = std::numeric_limits<double>::infinity();
   for (int round = 0; round < 2; ++round) {
     for (const Setting& setting : routine.settings) {

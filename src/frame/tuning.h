@@ -24,6 +24,7 @@ struct UpTo {
   Setting setting;
 };
 constexpr int kAnySize = INT_MAX;
+constexpr int kEveryThread = INT_MAX;  ///< a setting for as many threads as there are
 
 /// The entry of a list in ascending order of `size` that serves this size; the last one serves all
 /// larger ones too.

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
 #include <utility>
 
 #include "frame/arguments.h"
+#include "frame/tuning.h"
 #include "threads/threads.h"
 
 namespace qlapack {
@@ -18,19 +18,12 @@ Part PartOf(const char* uplo) {
   return Lsame(uplo, "U") ? Part::Upper : Lsame(uplo, "L") ? Part::Lower : Part::All;
 }
 
-/// Up to `size`, a team of more threads doesn't pay.
-struct Cap {
-  int size;
-  int threads;
-};
-
-/// The first cap that covers the size counts as the tuned number, where there are that many
-/// threads.
+/// More threads than `mostThreads` has for the size don't pay. It counts as the tuned number, where
+/// there are that many.
 template <std::size_t kCount>
-int CappedThreads(const Cap (&caps)[kCount], int size, ThreadBudget budget) {
-  const Cap* cap = std::find_if(caps, std::end(caps), [&](Cap c) { return size <= c.size; });
-  const bool counts = cap != std::end(caps) && cap->threads <= budget.threads;
-  return std::max(1, counts ? TunedThreadRule(budget, cap->threads) : budget.threads);
+int CappedThreads(const UpTo<int> (&mostThreads)[kCount], int size, ThreadBudget budget) {
+  const int most = SettingFor(mostThreads, size);
+  return std::max(1, most <= budget.threads ? TunedThreadRule(budget, most) : budget.threads);
 }
 
 /// Calls work(j) on a team for every column j of an m x n matrix in which `part` holds elements.
@@ -100,13 +93,15 @@ void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t 
 }  // namespace
 
 int ThreadsToFill(int m, int n, ThreadBudget budget) {
-  static constexpr Cap kCaps[] = {{50, 1}, {512, 4}, {1024, 12}, {4096, 48}};
-  return CappedThreads(kCaps, std::min(m, n), budget);
+  static constexpr UpTo<int> kMostThreads[] = {
+      {50, 1}, {512, 4}, {1024, 12}, {4096, 48}, {kAnySize, kEveryThread}};
+  return CappedThreads(kMostThreads, std::min(m, n), budget);
 }
 
 int ThreadsToInterchange(int n, ThreadBudget budget) {
-  static constexpr Cap kCaps[] = {{50, 1}, {512, 24}, {1024, 48}};
-  return CappedThreads(kCaps, n, budget);
+  static constexpr UpTo<int> kMostThreads[] = {
+      {50, 1}, {512, 24}, {1024, 48}, {kAnySize, kEveryThread}};
+  return CappedThreads(kMostThreads, n, budget);
 }
 
 template <class T>

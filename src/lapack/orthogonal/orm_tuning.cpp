@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <climits>
 #include <cstdlib>
 #include <iterator>
 
@@ -15,7 +14,6 @@ namespace {
 // As measured on machines with 24 to 96 AArch64 cores.
 
 constexpr int kThreads[] = {1, 2, 4, 8, 12, 16, 24, 32, 40, 48, 64, 96};
-constexpr int kEveryThread = INT_MAX;
 
 /// The threads that pay for so many lines of C.
 template <class T>

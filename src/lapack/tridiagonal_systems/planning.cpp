@@ -27,7 +27,7 @@ RowPlan PlanRows(int n, int columns, int bytesPerRow) {
 
 int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits) {
   const UpTo<int> mostThreads[] = {
-      {limits[0], 1}, {limits[1], 8}, {limits[2], 12}, {limits[3], 24}, {kAnySize, INT_MAX}};
+      {limits[0], 1}, {limits[1], 8}, {limits[2], 12}, {limits[3], 24}, {kAnySize, kEveryThread}};
   return std::min(SettingFor(mostThreads, rows), std::max(OrvGetMaxThreads(), 1));
 }
 
