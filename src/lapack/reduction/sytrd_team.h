@@ -7,9 +7,12 @@ namespace qlapack {
 /// How a team reduces a matrix.
 struct SytrdPlan {
   int threads;
-  int panelWidth;   ///< so many columns are reduced before the rest is updated
-  int stripeWidth;  ///< so many neighbouring columns of the rest belong to the same thread
-  int orderAlone;   ///< one thread finishes alone when no more than this is left
+  /// So many columns are reduced before the rest is updated: 8, 16, 24 or 32.
+  int panelWidth;
+  /// So many neighbouring columns belong to the same thread: a multiple of 16.
+  int stripeWidth;
+  /// One thread finishes alone when no more than this is left.
+  int orderAlone;
 };
 
 /// Reduces a Hermitian matrix of order n to tridiagonal form, with the results of ?SYTRD. Returns
