@@ -5,6 +5,8 @@
 //   constexpr UpTo<int> kTileOrders[] = {{500, 64}, {2000, 96}, {kAnySize, 128}};
 //   SettingFor(kTileOrders, n)
 //
+// Each says what it was measured on. `make tune` measures the plans of a routine again.
+//
 // Compiled-in tables hold an entry for every combination of the buckets into which lists of
 // ascending thresholds cut their keys.
 #pragma once

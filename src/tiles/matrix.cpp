@@ -19,7 +19,7 @@ Part PartOf(const char* uplo) {
 }
 
 /// More threads than `mostThreads` has for the size don't pay. It counts as the tuned number, where
-/// there are that many.
+/// there are that many. The lists are as measured on machines with 24 to 96 AArch64 cores.
 template <std::size_t kCount>
 int CappedThreads(const UpTo<int> (&mostThreads)[kCount], int size, ThreadBudget budget) {
   const int most = SettingFor(mostThreads, size);

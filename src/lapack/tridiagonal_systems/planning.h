@@ -7,7 +7,7 @@
 namespace qlapack {
 
 /// Threads for so many rows: 1, 8, 12 or 24 up to the limits given, else all that the call may use,
-/// and never more than those.
+/// and never more than those. The limits are as measured on machines with 24 to 96 AArch64 cores.
 int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits);
 
 /// The threads that take whole columns of B.
