@@ -119,39 +119,49 @@ const std::map<std::string, Tunable<T>> kTunables = {
 
 // ---- the search ------------------------------------------------------------------------------
 
+struct Timed {
+  Plan plan;
+  double seconds;
+};
+
 /// Finds the best value of one setting after the other, and then again beside the others' best.
+template <class T>
+Timed FindBest(const Tunable<T>& routine, const Matrix<T>& start, int threads) {
+  constexpr double kEnoughSeconds = 0.02;
+  Timed best = {{}, std::numeric_limits<double>::infinity()};
+  best.plan.threads = threads;
+  for (const Setting& setting : routine.settings) {
+    best.plan.*setting.value = setting.candidates[0];
+  }
+  for (int round = 0; round < 2; ++round) {
+    for (const Setting& setting : routine.settings) {
+      for (const int candidate : setting.candidates) {
+        Plan plan = best.plan;
+        plan.*setting.value = candidate;
+        if (plan.blockSize >= start.n || std::max(plan.panelTeam, plan.updateTeam) > threads) {
+          continue;
+        }
+        const double seconds = FastestOf(kEnoughSeconds, [&] {
+          Matrix<T> matrix = start;
+          return SecondsOf([&] { routine.run(matrix, plan); });
+        });
+        if (seconds < best.seconds) best = {plan, seconds};
+      }
+    }
+  }
+  return best;
+}
+
 template <class T>
 void Tune(const std::string& name, int n, int threads) {
   const Tunable<T>& routine = kTunables<T>.at(name);
   Matrix<T> start = {n, RandomNumbers<T>(std::int64_t{n} * n)};
   routine.prepare(start);
-
-  constexpr double kEnoughSeconds = 0.02;
-  Plan best = {};
-  best.threads = threads;
-  for (const Setting& setting : routine.settings) best.*setting.value = setting.candidates[0];
-  double seconds = std::numeric_limits<double>::infinity();
-  for (int round = 0; round < 2; ++round) {
-    for (const Setting& setting : routine.settings) {
-      for (const int candidate : setting.candidates) {
-        Plan plan = best;
-        plan.*setting.value = candidate;
-        if (plan.blockSize >= n || std::max(plan.panelTeam, plan.updateTeam) > threads) continue;
-        const double time = FastestOf(kEnoughSeconds, [&] {
-          Matrix<T> matrix = start;
-          return SecondsOf([&] { routine.run(matrix, plan); });
-        });
-        if (time >= seconds) continue;
-        seconds = time;
-        best = plan;
-      }
-    }
-  }
-
+  const Timed best = FindBest(routine, start, threads);
   std::printf("%c%-6s %6d %7d %9.3f ", std::tolower(ElementTraits<T>::kLetter), name.c_str(), n,
-              threads, 1e3 * seconds);
+              threads, 1e3 * best.seconds);
   for (const Setting& setting : routine.settings) {
-    std::printf("  %s %d", setting.name, best.*setting.value);
+    std::printf("  %s %d", setting.name, best.plan.*setting.value);
   }
   std::printf("\n");
   std::fflush(stdout);
