@@ -61,6 +61,7 @@ constexpr Shown kDemonstration[] = {
     {"the inverse of a matrix of order 2000", "dgetri", 2000},
     {"the Cholesky factor of a matrix of order 4000", "dpotrf", 4000},
     {"the solution of a million tridiagonal equations", "dgtsv", 1000000},
+    {"the Q R factorization of a matrix of order 4000", "dgeqrf", 4000},
     {"eigenvalues and eigenvectors, order 2000", "dsyevd", 2000},
 };
 
