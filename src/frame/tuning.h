@@ -11,7 +11,6 @@
 // ascending thresholds cut their keys.
 #pragma once
 
-#include <algorithm>
 #include <climits>
 #include <cstddef>
 #include <cstdint>
@@ -28,12 +27,17 @@ struct UpTo {
 constexpr int kAnySize = INT_MAX;
 constexpr int kEveryThread = INT_MAX;  ///< a setting for as many threads as there are
 
-/// The entry of a list in ascending order of `size` that serves this size; the last one serves all
+/// Which entry of a list in ascending order of `size` serves this size; the last one serves all
 /// larger ones too.
 template <class List>
+constexpr std::size_t IndexFor(const List& list, std::int64_t size) {
+  std::size_t i = 0;
+  while (i + 1 < std::size(list) && size > list[i].size) ++i;
+  return i;
+}
+template <class List>
 constexpr const auto& EntryFor(const List& list, std::int64_t size) {
-  return *std::find_if(std::begin(list), std::end(list) - 1,
-                       [=](const auto& entry) { return size <= entry.size; });
+  return list[IndexFor(list, size)];
 }
 template <class List>
 constexpr const auto& SettingFor(const List& list, std::int64_t size) {
@@ -44,9 +48,10 @@ constexpr const auto& SettingFor(const List& list, std::int64_t size) {
 /// entry, at a size from the first to the last one of the list.
 template <class List, class SettingOf>
 constexpr int SettingBetween(const List& list, int size, SettingOf settingOf) {
-  const auto& above = EntryFor(list, size);
+  const std::size_t i = IndexFor(list, size);
+  const auto& above = list[i];
   if (above.size == size) return settingOf(above);
-  const auto& below = *(&above - 1);
+  const auto& below = list[i - 1];
   const std::int64_t rise = settingOf(above) - settingOf(below);
   return settingOf(below) +
          static_cast<int>(rise * (size - below.size) / (above.size - below.size));
