@@ -93,7 +93,8 @@ int PotriTune(int n, int threads, int kind) {
 template <class T>
 std::optional<TileTuning> PlanPotri(int n) {
   const std::optional<TileTuning> plan = PlanTiles(n, PotriTune<T>);
-  return plan ? std::optional(TilesToUse(n, *plan)) : std::nullopt;
+  constexpr TileTuning kMost = {.threads = 8, .tileOrder = 128, .window = 16};
+  return plan ? std::optional(TilesToUse(n, *plan, kMost)) : std::nullopt;
 }
 
 #define QLAPACK_DEFINE(letter, T)           \

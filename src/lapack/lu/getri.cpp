@@ -214,7 +214,7 @@ bool CheckGetri(const int* n, const T* a, const int* lda, const int* ipiv, const
 /// The plan itself tells the workspace that a query gives.
 template <class T>
 TileTuning GetriTiles(int n, const TileTuning& plan) {
-  TileTuning tiles = TilesToUse(n, plan);
+  TileTuning tiles = TilesToUse(n, plan, {.threads = 8, .tileOrder = 208, .window = 6});
   // Within this depth a product is one sum: a step aside rounds as the others do.
   tiles.tileOrder = std::min<int>(tiles.tileOrder, GemmTraits<T>::kKc);
   return tiles;
