@@ -28,8 +28,9 @@ struct Plan {
   int panelTeam;
   int updateTeam;
   int packsPanels;
-  int stripeWidth;  ///< of the neighbouring columns that belong to one thread
-  int orderAlone;   ///< one thread finishes alone when no more than this is left
+  int stripeWidth;     ///< of the neighbouring columns that belong to one thread
+  int orderAlone;      ///< one thread finishes alone when no more than this is left
+  int orderOfOwnWork;  ///< as long as more is left, threads take over work of others
 };
 
 /// A matrix, and what comes with its factors.
@@ -62,6 +63,7 @@ const Setting kPacksPanels = {"packed", &Plan::packsPanels, {0, 1}};
 const Setting kPanelWidth = {"panel", &Plan::blockSize, {8, 16, 24, 32}};
 const Setting kStripeWidth = {"stripe", &Plan::stripeWidth, {16, 32, 64}};
 const Setting kOrderAlone = {"alone", &Plan::orderAlone, {32, 64, 96, 128, 160, 224}};
+const Setting kOrderOfOwnWork = {"own", &Plan::orderOfOwnWork, {500, 1000, 1500, 2000, 3000, 9999}};
 
 template <class T>
 void MakePositiveDefinite(Matrix<T>& m) {
@@ -108,13 +110,14 @@ const std::map<std::string, Tunable<T>> kTunables = {
         GetriThreaded<T>(m.n, m.a.data(), m.n, m.pivots.data(), nullptr, 0, TilesOf(m, plan));
       }}},
     {"sytrd",
-     {{kPanelWidth, kStripeWidth, kOrderAlone},
+     {{kPanelWidth, kStripeWidth, kOrderAlone, kOrderOfOwnWork},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
         std::vector<Real<T>> d(m.n), e(m.n);
         std::vector<T> tau(m.n);
-        SytrdByTeam(Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
-                    {plan.threads, plan.blockSize, plan.stripeWidth, plan.orderAlone});
+        SytrdByTeam(
+            Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
+            {plan.threads, plan.blockSize, plan.stripeWidth, plan.orderAlone, plan.orderOfOwnWork});
       }}}};
 
 // ---- the search ------------------------------------------------------------------------------

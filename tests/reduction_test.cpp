@@ -123,7 +123,8 @@ TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
     for (const int n : {1, 2, 9, 34, 51}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       const Result<TypeParam> expected = ReduceByReference(triangle, a);
-      for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, 0}, {3, 8, 16, 0}, {4, 16, 32, 20}}) {
+      for (const SytrdPlan& plan :
+           {SytrdPlan{1, 8, 16, 0, 0}, {3, 8, 16, 0, 60}, {4, 16, 32, 20, 0}}) {
         SCOPED_TRACE(testing::Message()
                      << char(triangle) << ", n = " << n << ", " << plan.threads << " threads");
         ExpectSame(ReduceByTeam(triangle, a, plan), expected);
@@ -149,7 +150,7 @@ TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
 
 TYPED_TEST(Reduction, GivesTheSameBitsAgain) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 150);
-  const SytrdPlan plan = {3, 16, 16, 40};
+  const SytrdPlan plan = {3, 16, 16, 40, 0};
   const Result<TypeParam> first = ReduceByTeam(Triangle::Lower, a, plan);
   for (int run = 0; run < 5; ++run) {
     const Result<TypeParam> again = ReduceByTeam(Triangle::Lower, a, plan);

@@ -113,19 +113,17 @@ class DotProducts {
   Wide<R> sums_[kSums] = {};
 };
 
-/// y := y + A^H x, with the columns of A taken `AtOnce` at a time: their number is rounded up.
-template <int AtOnce, class T>
-void AddDotProducts(std::int64_t rows, int columns, const T* a, std::int64_t lda, const T* x,
-                    T* y) {
-  for (int j = 0; j < columns; j += AtOnce) {
-    DotProducts<T, AtOnce> products;
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
-      const typename DotProducts<T, AtOnce>::Partner partner(LoadElements(x + i));
-      Unroll<AtOnce>(
-          [&](auto k) { products.template Add<k>(LoadElements(a + i + (j + k) * lda), partner); });
-    }
-    products.AddTo(y + j);
+/// x^H y.
+template <class T>
+T DotProduct(std::int64_t count, const T* x, const T* y) {
+  DotProducts<T, 1> product;
+  for (std::int64_t i = 0; i < count; i += kElements<T>) {
+    const typename DotProducts<T, 1>::Partner partner(LoadElements(y + i));
+    product.template Add<0>(LoadElements(x + i), partner);
   }
+  T result = 0;
+  product.AddTo(&result);
+  return result;
 }
 
 /// `Count` neighbouring columns of a Hermitian matrix, each of whose elements counts for its row
@@ -142,13 +140,28 @@ class HermitianColumns {
   [[gnu::always_inline]] void AddRows(std::int64_t rows, const T* a, std::int64_t lda, const T* x,
                                       T* y) {
     // Processors fetch so many columns ahead by themselves only late in each page.
-    constexpr std::int64_t kAhead = 1024 / sizeof(T);
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+    AddRows<1024>(rows, a, lda, kElements<T>, x, y);
+  }
+
+  /// The same for rows packed together: a vector of each column, then the next one of each.
+  [[gnu::always_inline]] void AddPackedRows(std::int64_t rows, const T* a, const T* x, T* y) {
+    AddRows<4096>(rows, a, kElements<T>, Count * kElements<T>, x, y);
+  }
+
+  /// y(columns) := y(columns) + A^H x for all rows so far.
+  void AddColumnsTo(T* y) const { products_.AddTo(y); }
+
+ private:
+  /// The columns are `columnStep` apart, and their vectors `vectorStep`.
+  template <int BytesAhead>
+  [[gnu::always_inline]] void AddRows(std::int64_t rows, const T* a, std::int64_t columnStep,
+                                      std::int64_t vectorStep, const T* x, T* y) {
+    for (std::int64_t i = 0; i < rows; i += kElements<T>, a += vectorStep) {
       const typename DotProducts<T, Count>::Partner partner(LoadElements(x + i));
       SumOfMultiples<T> sum;
       Unroll<Count>([&](auto j) {
-        const T* const next = a + i + j * lda;
-        __builtin_prefetch(next + kAhead);
+        const T* const next = a + j * columnStep;
+        __builtin_prefetch(reinterpret_cast<const char*>(next) + BytesAhead);
         const Wide<Real<T>> column = LoadElements(next);
         sum.Add(column, factors_[j]);
         products_.template Add<j>(column, partner);
@@ -157,10 +170,6 @@ class HermitianColumns {
     }
   }
 
-  /// y(columns) := y(columns) + A^H x for all rows so far.
-  void AddColumnsTo(T* y) const { products_.AddTo(y); }
-
- private:
   template <int... I>
   HermitianColumns(const T* x, std::integer_sequence<int, I...>) : factors_{Factor<T>(x[I])...} {}
 

@@ -1,6 +1,6 @@
 // The reduction Q^H A Q = T to tridiagonal form by a team of threads.
 //
-// Rows and columns are counted as stored_triangle.h tells, so each step takes the last column of
+// Rows and columns are counted as packed_triangle.h tells, so each step takes the last column of
 // what is left of the matrix. For c = n-1, n-2, ..., 1:
 //
 //     x = column c of what is left
@@ -12,6 +12,11 @@
 //
 // Twice in a column the members of the team wait for each other: for the product A v, of which each
 // has computed a part, and for the next x. All else each does for rows of its own, or for itself.
+//
+// Processors seldom read equally fast. So of a large matrix, each member has to compute only the
+// products with the longer half of its columns. The shorter half, a quarter of the work, is cut
+// into pieces, and who is done takes the next one, be it of its own columns or of another's. Each
+// piece has a sum of its own, so the result doesn't depend on who computes it.
 
 #include "lapack/reduction/sytrd_team.h"
 
@@ -19,7 +24,8 @@
 
 #include "frame/buffer.h"
 #include "householder/reflector.h"
-#include "lapack/reduction/stored_triangle.h"
+#include "lapack/reduction/packed_triangle.h"
+#include "threads/task_graph.h"
 #include "threads/waiting_team.h"
 
 namespace qlapack {
@@ -27,46 +33,66 @@ namespace {
 
 constexpr int kWidestPanel = 32;
 
-/// The vectors of a reduction.
+/// So many pieces of each member's work in a column may be taken over by others.
+constexpr int kPieces = 4;
+
+/// Vectors have as many elements as make whole units: cache lines that no two threads write to.
+template <class T>
+constexpr int kUnit = 128 / sizeof(T);
+
+/// The vectors of a reduction, and its copy of the matrix.
 template <class T>
 class Workspace {
  public:
-  Workspace(const StoredTriangle<T>& matrix, const SytrdPlan& plan)
+  Workspace(int n, const SytrdPlan& plan)
       : width_(plan.panelWidth),
         threads_(plan.threads),
-        length_(matrix.VectorLength()),
+        length_(RoundUp(n, kUnit<T>)),
         scalars_(RoundUp(2 * width_ + 1, kUnit<T>)),
-        room_(AllocateZeroed<T>((3 * width_ + 1 + 2 * threads_) * length_ +
-                                (threads_ + 1) * scalars_ + OwnStripes<T>::RoomFor(matrix))) {}
+        pieces_(n > plan.orderOfOwnWork ? threads_ * kPieces : 0),
+        matrix_(AllocateBuffer<T>(PackedTriangle<T>::RoomFor(n))),
+        vectors_(AllocateZeroed<T>((2 * width_ + 1 + 2 * threads_ + pieces_) * length_ +
+                                   (2 * threads_ + 1) * scalars_)),
+        piecesTaken_(AllocateZeroed<SharedCounter>(threads_)) {}
 
-  bool IsAllocated() const { return room_ != nullptr; }
+  bool IsAllocated() const { return matrix_ && vectors_ && piecesTaken_; }
 
-  // V stands before W and behind it, so both (V W) and (W V) are matrices.
-  T* V(int j) const { return Vector(j); }
-  T* W(int j) const { return Vector(width_ + j); }
-  T* SecondV(int j) const { return Vector(2 * width_ + j); }
-  T* X() const { return Vector(3 * width_); }
+  T* Matrix() const { return matrix_.get(); }
 
-  // Of each member: its copy of v, its part of A v, and of V^H v, W^H v and v^H A v.
-  T* OwnV(int rank) const { return Vector(3 * width_ + 1 + rank); }
-  T* Product(int rank) const { return Vector(3 * width_ + 1 + threads_ + rank); }
-  T* Scalars(int rank) const { return Vector(3 * width_ + 1 + 2 * threads_) + rank * scalars_; }
+  /// The columns of V and W in turns.
+  PackedVectors<T> VW() const { return {vectors_.get(), 2 * width_}; }
+  T* X() const { return Vector(0); }
 
-  /// A row of V and one of W.
+  // Of each member: its copy of v, its part of A v, and of (V W)^H v and v^H A v.
+  T* OwnV(int rank) const { return Vector(1 + rank); }
+  T* Product(int rank) const { return Vector(1 + threads_ + rank); }
+  T* Scalars(int rank) const { return Vector(1 + 2 * threads_ + pieces_) + rank * scalars_; }
+
+  // Of each piece of a member's work: its part of A v, and of v^H A v.
+  T* PieceProduct(int rank, int piece) const {
+    return Vector(1 + 2 * threads_ + rank * kPieces + piece);
+  }
+  T& PieceScalar(int rank, int piece) const { return Scalars(threads_ + 1 + rank)[piece]; }
+  /// How many of these pieces have been taken since the reduction began.
+  SharedCounter& PiecesTaken(int rank) const { return piecesTaken_[rank]; }
+
+  /// A row of VW.
   T* Row() const { return Scalars(threads_); }
-  T* DiagonalGroups() const { return Row() + scalars_; }
 
  private:
-  T* Vector(int i) const { return room_.get() + i * length_; }
+  T* Vector(int i) const { return vectors_.get() + (2 * width_ + i) * length_; }
 
   const int width_;
   const int threads_;
   const std::int64_t length_;
   const std::int64_t scalars_;
-  const Buffer<T> room_;
+  const int pieces_;
+  const Buffer<T> matrix_;
+  const Buffer<T> vectors_;
+  const Buffer<SharedCounter> piecesTaken_;
 };
 
-/// Where the results go.
+/// Where the results go, apart from the reflectors.
 template <class T>
 struct Tridiagonal {
   Real<T>* d;
@@ -77,168 +103,222 @@ struct Tridiagonal {
 template <class T>
 class Member {
  public:
-  Member(const StoredTriangle<T>& a, const Tridiagonal<T>& result, const SytrdPlan& plan,
+  Member(const StoredTriangle<T>& stored, const Tridiagonal<T>& result, const SytrdPlan& plan,
          const Workspace<T>& shared, const Team& team)
-      : a_(a),
+      : stored_(stored),
         result_(result),
-        width_(plan.panelWidth),
+        plan_(plan),
         shared_(shared),
         team_(team),
-        stripes_(a, plan.stripeWidth, team, shared.DiagonalGroups()),
+        a_(plan.stripeWidth, team, shared.Matrix()),
+        vw_(shared.VW()),
         v_(shared.OwnV(team.rank)),
         product_(shared.Product(team.rank)),
         scalars_(shared.Scalars(team.rank)) {}
+
+  void Pack() const {
+    a_.Pack(stored_);
+    team_.Wait();
+    CopyColumn(stored_.n - 1, OwnRows(stored_.n, stored_.n));
+    team_.Wait();
+  }
 
   /// Goes on with the leading part of order `from` until one of order `to` is left. x is there, and
   /// what is left is A.
   void Reduce(int from, int to) {
     for (int order = from; order > to;) {
-      const int columns = std::min(width_, order);
-      units_ = Share(RoundUp(order, kUnit<T>) / kUnit<T>, team_.members, team_.rank);
-      stripes_.Prepare(order);
-      for (int j = 0; j < columns; ++j) ReduceColumn(order - 1 - j, j);
+      const int columns = std::min(plan_.panelWidth, order);
+      for (int j = 0; j < columns; ++j) ReduceColumn(order - 1 - j, j, order);
       order -= columns;
-      StoreReflectors(order, columns);
-      if (order > 1) stripes_.Subtract(order - 1, shared_.V(0), shared_.W(0), 2 * width_);
+      if (order > 1) a_.Subtract(order - 1, vw_, 2 * columns);
       team_.Wait();
     }
   }
 
  private:
-  void ReduceColumn(int c, int j) {
-    if (team_.IsLeader()) result_.d[a_.Place(a_.n, c)] = std::real(a_.Row(shared_.X(), c));
+  void ReduceColumn(int c, int j, int order) {
+    if (team_.IsLeader()) {
+      const T diagonal = std::real(shared_.X()[c]);
+      stored_.At(c, c) = diagonal;
+      result_.d[stored_.Place(stored_.n, c)] = std::real(diagonal);
+    }
     if (c == 0) return;
-    const T tau = MakeReflector(c, j);
-    MultiplyByReflector(c, j);
+    const Range own = OwnRows(c, order);
+    const T tau = MakeReflector(c, j, own);
+    MultiplyByReflector(c, j, own);
     team_.Wait();
-    CompleteColumn(c, j, tau);
+    CompleteColumn(c, j, own, tau);
     team_.Wait();
   }
 
-  /// The member's rows of vectors that are zero from row `count` on, in whole units.
-  Range OwnRows(std::int64_t count) const {
-    const std::int64_t all = RoundUp(count, kUnit<T>);
-    return {std::min(units_.begin * kUnit<T>, all), std::min(units_.end * kUnit<T>, all)};
+  /// The member's rows of vectors that are zero from row `count` on, in whole units. They are the
+  /// same for all columns of a panel, which begins with this order.
+  Range OwnRows(std::int64_t count, std::int64_t order) const {
+    const std::int64_t end = RoundUp(count, kUnit<T>);
+    const Range own = Share(RoundUp(order, kUnit<T>) / kUnit<T>, team_.members, team_.rank);
+    return {std::min(own.begin * kUnit<T>, end), std::min(own.end * kUnit<T>, end)};
   }
 
   /// v and tau from x. Every member has the same numbers, and comes to the same results.
-  T MakeReflector(int c, int j) {
-    std::copy_n(a_.Rows(shared_.X(), {0, c}), c, a_.Rows(v_, {0, c}));
-    a_.Row(v_, c) = 0;
-    T& pivot = a_.Row(v_, c - 1);
-    const T tau = Larfg(c, pivot, a_.Rows(v_, {0, c - 1}), 1);
+  T MakeReflector(int c, int j, Range own) {
+    std::copy_n(shared_.X(), c, v_);
+    v_[c] = 0;
+    T& pivot = v_[c - 1];
+    const T tau = Larfg(c, pivot, v_, 1);
     if (team_.IsLeader()) {
-      const std::int64_t place = a_.Place(a_.n - 1, c - 1);
+      const std::int64_t place = stored_.Place(stored_.n - 1, c - 1);
+      stored_.At(c - 1, c) = pivot;
       result_.e[place] = std::real(pivot);
       result_.tau[place] = tau;
     }
     pivot = 1;
 
-    const Range rows = OwnRows(c);
-    for (T* const v : {shared_.V(j), shared_.SecondV(j)}) {
-      std::copy_n(a_.Rows(v_, rows), rows.Count(), a_.Rows(v, rows));
+    for (std::int64_t i = own.begin; i < own.end; i += kElements<T>) {
+      StoreElements(vw_.Rows(i, 2 * j), LoadElements(v_ + i));
+    }
+    // Nobody reads the stored matrix any more.
+    T* const column = &stored_.At(0, c);
+    const std::int64_t step = stored_.Step();
+    for (std::int64_t i = own.begin; i < std::min<std::int64_t>(own.end, c - 1); ++i) {
+      column[i * step] = v_[i];
     }
     return tau;
   }
 
-  /// The member's parts of A v, V^H v, W^H v and v^H A v.
-  void MultiplyByReflector(int c, int j) {
-    const Range all = {0, RoundUp(c, kUnit<T>)};
-    std::fill_n(a_.Rows(product_, all), all.end, T(0));
-    stripes_.AddProduct(c, v_, product_);
+  /// The member's parts of A v, (V W)^H v and v^H A v.
+  void MultiplyByReflector(int c, int j, Range own) {
+    const std::int64_t length = RoundUp(c, kUnit<T>);
+    std::fill_n(product_, length, T(0));
+    a_.AddProduct(team_.rank, {Border(c, kPieces), c}, v_, product_);
+    scalars_[2 * plan_.panelWidth] = DotProduct(length, v_, product_);
 
-    const Range own = OwnRows(c);
-    const T* const v = a_.Rows(v_, own);
-    std::fill_n(scalars_, 2 * width_ + 1, T(0));
-    const auto ld = a_.VectorLength();
-    AddDotProducts<8>(own.Count(), j, a_.Rows(shared_.V(0), own), ld, v, scalars_);
-    AddDotProducts<8>(own.Count(), j, a_.Rows(shared_.W(0), own), ld, v, scalars_ + width_);
-    AddDotProducts<1>(all.Count(), 1, a_.Rows(v_, all), ld, a_.Rows(product_, all),
-                      scalars_ + 2 * width_);
-
+    std::fill_n(scalars_, 2 * plan_.panelWidth, T(0));
+    AddProductsWithVW(own, 2 * j);
     if (own.begin < c && c <= own.end) {
-      for (int i = 0; i < j; ++i) {
-        shared_.Row()[i] = a_.Row(shared_.V(i), c - 1);
-        shared_.Row()[width_ + i] = a_.Row(shared_.W(i), c - 1);
-      }
+      for (int i = 0; i < 2 * j; ++i) shared_.Row()[i] = vw_.At(c - 1, i);
+    }
+
+    for (int i = 0; i < team_.members && IsShared(c); ++i) {
+      const int owner = (team_.rank + i) % team_.members;
+      for (int piece; (piece = TakePiece(owner, c)) >= 0;) MultiplyPiece(owner, piece, c);
     }
   }
 
+  void AddProductsWithVW(Range own, int count) {
+    constexpr int kAtOnce = 8;
+    for (int k = 0; k < count; k += kAtOnce) {
+      DotProducts<T, kAtOnce> products;
+      for (std::int64_t i = own.begin; i < own.end; i += kElements<T>) {
+        const typename DotProducts<T, kAtOnce>::Partner partner(LoadElements(v_ + i));
+        const T* const rows = vw_.Rows(i, k);
+        Unroll<kAtOnce>([&](auto l) {
+          products.template Add<l>(LoadElements(rows + l * kElements<T>), partner);
+        });
+      }
+      products.AddTo(scalars_ + k);
+    }
+  }
+
+  bool IsShared(int c) const { return team_.members > 1 && c > plan_.orderOfOwnWork; }
+
+  /// Piece k of a member's work are its columns from border k to border k + 1.
+  std::int64_t Border(std::int64_t c, int k) const {
+    return IsShared(c) ? c * k / (2 * kPieces) / plan_.stripeWidth * plan_.stripeWidth : 0;
+  }
+
+  /// The largest piece of a member's work that nobody has taken, or -1.
+  int TakePiece(int owner, int c) const {
+    SharedCounter& taken = shared_.PiecesTaken(owner);
+    const int end = (stored_.n - c) * kPieces;
+    for (int count; (count = taken.Load()) < end;) {
+      if (taken.Exchange(count, count + 1)) return end - 1 - count;
+    }
+    return -1;
+  }
+
+  void MultiplyPiece(int owner, int piece, int c) const {
+    const Range columns = {Border(c, piece), Border(c, piece + 1)};
+    T* const product = shared_.PieceProduct(owner, piece);
+    std::fill_n(product, columns.end, T(0));
+    a_.AddProduct(owner, columns, v_, product);
+    shared_.PieceScalar(owner, piece) = DotProduct(columns.end, v_, product);
+  }
+
+  /// Adds all pieces to the member's rows of its own product, and returns their part of v^H A v.
+  T AddPieces(int c, Range own) const {
+    T vhAv = 0;
+    for (int owner = 0; owner < team_.members && IsShared(c); ++owner) {
+      for (int piece = 0; piece < kPieces; ++piece) {
+        vhAv += shared_.PieceScalar(owner, piece);
+        const T* const product = shared_.PieceProduct(owner, piece);
+        const std::int64_t end = std::min(own.end, Border(c, piece + 1));
+        for (std::int64_t i = own.begin; i < end; i += kElements<T>) {
+          StoreElements(product_ + i, LoadElements(product_ + i) + LoadElements(product + i));
+        }
+      }
+    }
+    return vhAv;
+  }
+
   /// The member's rows of w, and of the next x.
-  void CompleteColumn(int c, int j, T tau) {
-    T sums[2 * kWidestPanel + 1] = {};
+  void CompleteColumn(int c, int j, Range own, T tau) {
+    T sums[2 * kWidestPanel] = {};
+    T vhAvSum = AddPieces(c, own);
     T pivotOfW = 0;
     for (int rank = 0; rank < team_.members; ++rank) {
-      for (int i = 0; i <= 2 * width_; ++i) sums[i] += shared_.Scalars(rank)[i];
-      pivotOfW += a_.Row(shared_.Product(rank), c - 1);
+      for (int i = 0; i < 2 * j; ++i) sums[i] += shared_.Scalars(rank)[i];
+      vhAvSum += shared_.Scalars(rank)[2 * plan_.panelWidth];
+      pivotOfW += shared_.Product(rank)[c - 1];
     }
-    const T* const vhv = sums;
-    const T* const whv = sums + width_;
-    const T* const rowOfV = shared_.Row();
-    const T* const rowOfW = rowOfV + width_;
-    Real<T> vhAv = std::real(sums[2 * width_]);
-    for (int i = 0; i < j; ++i) {
-      vhAv -= 2 * std::real(Conj(vhv[i]) * whv[i]);
-      pivotOfW -= rowOfV[i] * whv[i] + rowOfW[i] * vhv[i];
+    // V meets what belongs to W, and W what belongs to V.
+    const T* const row = shared_.Row();
+    Real<T> vhAv = std::real(vhAvSum);
+    for (int i = 0; i < 2 * j; ++i) {
+      vhAv -= std::real(Conj(sums[i]) * sums[i ^ 1]);
+      pivotOfW -= row[i] * sums[i ^ 1];
     }
     const T alpha = -std::norm(tau) * vhAv / 2;
     pivotOfW = tau * pivotOfW + alpha;
 
-    const Range own = OwnRows(c);
-    const Range stored = {own.begin, std::min<std::int64_t>(own.end, c)};
-    if (stored.Count() > 0) {
-      std::copy_n(a_.Block(stored, {c - 1, c}), stored.Count(), a_.Rows(shared_.X(), stored));
-    }
-    for (std::int64_t i = 0; i < own.Count(); i += kElements<T>) {
-      const auto at = [&](T* vector) { return a_.Rows(vector, own) + i; };
+    CopyColumn(c - 1, own);
+    for (std::int64_t i = own.begin; i < own.end; i += kElements<T>) {
       SumOfMultiples<T> ofW, ofX;
-      for (int k = 0; k < j; ++k) {
-        const auto v = LoadElements(at(shared_.V(k)));
-        const auto w = LoadElements(at(shared_.W(k)));
-        ofW.Add(v, Factor<T>(whv[k]));
-        ofW.Add(w, Factor<T>(vhv[k]));
-        ofX.Add(v, Factor<T>(Conj(rowOfW[k])));
-        ofX.Add(w, Factor<T>(Conj(rowOfV[k])));
+      const T* const rows = vw_.Rows(i, 0);
+      for (int k = 0; k < 2 * j; ++k) {
+        const auto vectors = LoadElements(rows + k * kElements<T>);
+        ofW.Add(vectors, Factor<T>(sums[k ^ 1]));
+        ofX.Add(vectors, Factor<T>(Conj(row[k ^ 1])));
       }
       auto product = -ofW.Total();
       for (int rank = 0; rank < team_.members; ++rank) {
-        product += LoadElements(at(shared_.Product(rank)));
+        product += LoadElements(shared_.Product(rank) + i);
       }
-      const auto v = LoadElements(at(v_));
+      const auto v = LoadElements(v_ + i);
       SumOfMultiples<T> w;
       w.Add(product, Factor<T>(tau));
       w.Add(v, Factor<T>(alpha));
-      StoreElements(at(shared_.W(j)), w.Total());
+      StoreElements(vw_.Rows(i, 2 * j + 1), w.Total());
       ofX.Add(v, Factor<T>(Conj(pivotOfW)));
-      StoreElements(at(shared_.X()), LoadElements(at(shared_.X())) - ofX.Total() - w.Total());
+      T* const x = shared_.X() + i;
+      StoreElements(x, LoadElements(x) - ofX.Total() - w.Total());
     }
   }
 
-  /// Puts the panel's columns in their places in A, which nobody reads now.
-  void StoreReflectors(int order, int columns) const {
-    for (int j = 0; j < columns; ++j) {
-      const int c = order + columns - 1 - j;
-      const Range column = {c, c + 1};
-      if (j % team_.members == team_.rank && c > 1) {
-        const Range tail = {0, c - 1};
-        std::copy_n(a_.Rows(shared_.V(j), tail), c - 1, a_.Block(tail, column));
-      }
-      if (!team_.IsLeader()) continue;
-      *a_.Block(column, column) = result_.d[a_.Place(a_.n, c)];
-      if (c > 0) *a_.Block({c - 1, c}, column) = result_.e[a_.Place(a_.n - 1, c - 1)];
-    }
+  /// The member's rows of x := a column of A.
+  void CopyColumn(int c, Range own) const {
+    a_.CopyColumn(c, {own.begin, std::min<std::int64_t>(own.end, c + 1)}, shared_.X());
   }
 
-  const StoredTriangle<T> a_;
+  const StoredTriangle<T> stored_;
   const Tridiagonal<T> result_;
-  const int width_;
+  const SytrdPlan plan_;
   const Workspace<T>& shared_;
   const Team team_;
-  const OwnStripes<T> stripes_;
+  const PackedTriangle<T> a_;
+  const PackedVectors<T> vw_;
   T* const v_;
   T* const product_;
   T* const scalars_;
-  Range units_ = {0, 0};
 };
 
 }  // namespace
@@ -246,18 +326,18 @@ class Member {
 template <class T>
 bool SytrdByTeam(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
                  const SytrdPlan& plan) {
-  const StoredTriangle<T> matrix = {triangle, n, a, lda};
-  const Workspace<T> workspace(matrix, plan);
+  const Workspace<T> workspace(n, plan);
   if (!workspace.IsAllocated()) return false;
 
-  const Range all = {0, n};
-  std::copy_n(matrix.Block(all, {n - 1, n}), n, matrix.Rows(workspace.X(), all));
+  const StoredTriangle<T> stored = {triangle, n, a, lda};
+  const Tridiagonal<T> result = {d, e, tau};
   const int panels = std::max(n - plan.orderAlone, 0) / plan.panelWidth;
   const int rest = n - panels * plan.panelWidth;
-  const Tridiagonal<T> result = {d, e, tau};
   OnWaitingTeam(plan.threads, [&](const Team& team) {
-    Member<T>(matrix, result, plan, workspace, team).Reduce(n, rest);
-    if (team.IsLeader()) Member<T>(matrix, result, plan, workspace, kAlone).Reduce(rest, 0);
+    Member<T> member(stored, result, plan, workspace, team);
+    member.Pack();
+    member.Reduce(n, rest);
+    if (team.IsLeader()) Member<T>(stored, result, plan, workspace, kAlone).Reduce(rest, 0);
   });
   return true;
 }

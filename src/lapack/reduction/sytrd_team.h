@@ -13,6 +13,8 @@ struct SytrdPlan {
   int stripeWidth;
   /// One thread finishes alone when no more than this is left.
   int orderAlone;
+  /// As long as more than this is left, members take over work of others.
+  int orderOfOwnWork;
 };
 
 /// Reduces a Hermitian matrix of order n to tridiagonal form, with the results of ?SYTRD. Returns

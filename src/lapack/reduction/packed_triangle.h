@@ -1,0 +1,108 @@
+// A Hermitian matrix while it is reduced, and the part of it that each thread takes care of.
+//
+// Each column of the reduction reads the whole matrix, so memory decides how long it takes. One
+// triangle is therefore packed in the order in which products read it: from front to back.
+//
+// Rows and columns are counted from the end at which the reduction ends: those of an upper triangle
+// as they are stored, those of a lower one from the last to the first. So either one is seen as an
+// upper triangle, and what is left of it after some steps is its leading part.
+#pragma once
+
+#include <algorithm>
+
+#include "frame/options.h"
+#include "lapack/reduction/column_products.h"
+#include "threads/team.h"
+
+namespace qlapack {
+
+constexpr std::int64_t RoundUp(std::int64_t count, std::int64_t unit) {
+  return (count + unit - 1) / unit * unit;
+}
+
+/// The caller's matrix, of which one triangle is stored.
+template <class T>
+struct StoredTriangle {
+  Triangle triangle;
+  int n;
+  T* a;
+  std::int64_t lda;
+
+  /// Where an element is stored among `length` ones.
+  std::int64_t Place(std::int64_t length, std::int64_t i) const {
+    return triangle == Triangle::Upper ? i : length - 1 - i;
+  }
+  T& At(std::int64_t row, std::int64_t column) const {
+    return a[Place(n, row) + Place(n, column) * lda];
+  }
+  /// From one row to the next.
+  int Step() const { return triangle == Triangle::Upper ? 1 : -1; }
+};
+
+/// Some vectors of the matrix's length, packed together: a few rows of the first one, the same rows
+/// of the second, and so on.
+template <class T>
+struct PackedVectors {
+  T* data;
+  int count;
+
+  /// The first elements of vector i from `row` on, which begins a processor's vector.
+  T* Rows(std::int64_t row, int i) const { return data + row * count + i * kElements<T>; }
+  T& At(std::int64_t row, int i) const {
+    return Rows(row / kElements<T> * kElements<T>, i)[row % kElements<T>];
+  }
+};
+
+/// The packed triangle, as one member of a team sees it. Stripes of neighbouring columns are dealt
+/// out to the members. They stay the same from the first step to the last, and so in the caches of
+/// each member's processor.
+template <class T>
+class PackedTriangle {
+ public:
+  /// The width of a stripe is a multiple of this.
+  static constexpr int kStripeUnit = 16;
+
+  /// The elements that a triangle of order n takes.
+  static std::int64_t RoomFor(std::int64_t n) { return Offset(RoundUp(n, kColumns)); }
+
+  PackedTriangle(int stripeWidth, const Team& team, T* room)
+      : stripeWidth_(stripeWidth), team_(team), room_(room) {}
+
+  /// Packs the caller's stripes.
+  void Pack(const StoredTriangle<T>& from) const;
+
+  /// y := y + A x for a member's part of these columns, which begin at a border of stripes: the
+  /// parts of all members and columns make up the whole product. x is zero behind the leading part
+  /// that is left.
+  void AddProduct(int member, Range columns, const T* x, T* y) const;
+
+  /// A := A - L R^H for the caller's stripes of the leading part of that order. L has `depth` of
+  /// the vectors, and R the same ones with each pair of neighbours interchanged.
+  void Subtract(std::int64_t order, const PackedVectors<T>& vectors, int depth) const;
+
+  /// Some rows of a column, above the diagonal element or down to it. They begin with a processor's
+  /// vector, and whole ones are written.
+  void CopyColumn(std::int64_t column, Range rows, T* to) const;
+
+ private:
+  // A panel is packed like vectors: a few rows of its first column, of its second, and so on. It
+  // ends with the rows of the diagonal, where each element counts twice, for its row and for its
+  // column: so half of the diagonal element is there, and below it are zeros.
+  static constexpr int kColumns = 8 / kParts<T>;
+  static constexpr int kLastRows = std::max(kColumns, kElements<T>);
+
+  static std::int64_t RowsOf(std::int64_t panel) { return RoundUp(panel + kColumns, kLastRows); }
+  static std::int64_t Offset(std::int64_t panel);
+  PackedVectors<T> Panel(std::int64_t begin) const { return {room_ + Offset(begin), kColumns}; }
+
+  Range Stripe(int member, std::int64_t i, std::int64_t order) const;
+  template <class Work>
+  void ForEachOwnPanel(std::int64_t order, Work work) const;
+  void HalveDiagonal(std::int64_t panel) const;
+
+  const std::int64_t stripeWidth_;
+  const Team team_;
+  T* const room_;
+};
+
+}  // namespace qlapack
