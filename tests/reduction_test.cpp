@@ -120,11 +120,11 @@ double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
 
 TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 2, 9, 34, 51}) {
+    for (const int n : {1, 2, 9, 34, 51, 150}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       const Result<TypeParam> expected = ReduceByReference(triangle, a);
       for (const SytrdPlan& plan :
-           {SytrdPlan{1, 8, 16, 0, 0}, {3, 8, 16, 0, 60}, {4, 16, 32, 20, 0}}) {
+           {SytrdPlan{1, 8, 16, 0, 0}, {3, 8, 16, 0, 0}, {4, 16, 32, 20, 100}}) {
         SCOPED_TRACE(testing::Message()
                      << char(triangle) << ", n = " << n << ", " << plan.threads << " threads");
         ExpectSame(ReduceByTeam(triangle, a, plan), expected);
