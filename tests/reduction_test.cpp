@@ -120,7 +120,7 @@ double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
 
 TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 2, 9, 34, 51, 150}) {
+    for (const int n : {1, 2, 9, 34, 51}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       const Result<TypeParam> expected = ReduceByReference(triangle, a);
       for (const SytrdPlan& plan :
@@ -148,10 +148,11 @@ TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
   }
 }
 
-TYPED_TEST(Reduction, GivesTheSameBitsAgain) {
+TYPED_TEST(Reduction, GivesTheSameBitsWhoeverDoesTheWork) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 150);
   const SytrdPlan plan = {3, 16, 16, 40, 0};
   const Result<TypeParam> first = ReduceByTeam(Triangle::Lower, a, plan);
+  EXPECT_LE(Residual(Triangle::Lower, a, first), 10);
   for (int run = 0; run < 5; ++run) {
     const Result<TypeParam> again = ReduceByTeam(Triangle::Lower, a, plan);
     EXPECT_EQ(again.d, first.d);

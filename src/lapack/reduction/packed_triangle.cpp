@@ -68,6 +68,7 @@ void PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
   });
 }
 
+/// Gives the diagonal and what is below it the form that products need.
 template <class T>
 void PackedTriangle<T>::HalveDiagonal(std::int64_t begin) const {
   const PackedVectors<T> panel = Panel(begin);
@@ -106,7 +107,6 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
   constexpr std::int64_t kTile = kVectors * kElements<T>;
   // So many rows of the vectors stay in the cache while they meet all panels.
   constexpr std::int64_t kBlock = 8192 / sizeof(T) / kTile * kTile;
-  constexpr std::int64_t kRow = kColumns;
   ForEachOwnPanel(order, [&](std::int64_t begin) {
     for (int j = 0; j < kColumns; ++j) Panel(begin).At(begin + j, j) *= 2;
   });
@@ -122,10 +122,10 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
       const std::int64_t step = vectors.count * kElements<T>;
       std::int64_t i = block;
       for (; i + kTile <= end; i += kTile) {
-        SubtractRows<kVectors>(vectors.Rows(i, 0), step, factors, depth, panel + i * kRow);
+        SubtractRows<kVectors>(vectors.Rows(i, 0), step, factors, depth, panel + i * kColumns);
       }
       for (; i < end; i += kElements<T>) {
-        SubtractRows<1>(vectors.Rows(i, 0), step, factors, depth, panel + i * kRow);
+        SubtractRows<1>(vectors.Rows(i, 0), step, factors, depth, panel + i * kColumns);
       }
     });
   }

@@ -59,9 +59,6 @@ struct PackedVectors {
 template <class T>
 class PackedTriangle {
  public:
-  /// The width of a stripe is a multiple of this.
-  static constexpr int kStripeUnit = 16;
-
   /// The elements that a triangle of order n takes.
   static std::int64_t RoomFor(std::int64_t n) { return Offset(RoundUp(n, kColumns)); }
 
