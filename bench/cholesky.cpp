@@ -9,11 +9,8 @@ namespace {
 /// A random Hermitian matrix with a heavy diagonal, so positive definite.
 template <class T>
 std::vector<T> RandomPositiveDefinite(int n) {
-  std::vector<T> a = RandomNumbers<T>(std::int64_t{n} * n);
-  for (std::int64_t j = 0; j < n; ++j) {
-    a[j + j * n] = T(2 * n);
-    for (std::int64_t i = 0; i < j; ++i) a[i + j * n] = Conj(a[j + i * n]);
-  }
+  std::vector<T> a = RandomHermitian<T>(n);
+  for (std::int64_t j = 0; j < n; ++j) a[j + j * n] = T(2 * n);
   return a;
 }
 

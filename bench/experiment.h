@@ -71,6 +71,17 @@ std::vector<T> RandomNumbers(std::int64_t count) {
   return numbers;
 }
 
+/// A random Hermitian matrix.
+template <class T>
+std::vector<T> RandomHermitian(int n) {
+  std::vector<T> a = RandomNumbers<T>(std::int64_t{n} * n);
+  for (std::int64_t j = 0; j < n; ++j) {
+    a[j + j * n] = std::real(a[j + j * n]);
+    for (std::int64_t i = 0; i < j; ++i) a[i + j * n] = Conj(a[j + i * n]);
+  }
+  return a;
+}
+
 /// The real operations in `multiplyAdds` pairs of a product and a sum of elements.
 template <class T>
 double GigaFlopsOf(double multiplyAdds) {

@@ -12,9 +12,7 @@ namespace {
 template <class T>
 class Sytrd2Stage : public Experiment {
  public:
-  explicit Sytrd2Stage(int n)
-      : n_(n), a_(RandomNumbers<T>(std::int64_t{n} * n)), d_(n), e_(n), tau_(n) {
-    for (std::int64_t j = 0; j < n; ++j) a_[j + j * n] = std::real(a_[j + j * n]);
+  explicit Sytrd2Stage(int n) : n_(n), a_(RandomHermitian<T>(n)), d_(n), e_(n), tau_(n) {
     T hous2 = 0, work = 0;
     Reduce(&hous2, -1, &work, -1);
     hous2_.resize(static_cast<std::size_t>(std::real(hous2)));

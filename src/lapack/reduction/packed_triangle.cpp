@@ -3,12 +3,10 @@
 namespace qlapack {
 namespace {
 
-constexpr int kDeepest = 64;
-
 /// A := A - L F for so many vectors of rows and all columns of a panel, which stay in registers.
 template <int Vectors, int Columns, class T>
-void SubtractRows(const T* l, std::int64_t lStep, const T (&factors)[kDeepest][Columns], int depth,
-                  T* a) {
+void SubtractRows(const T* l, std::int64_t lStep,
+                  const T (&factors)[PackedVectors<T>::kMost][Columns], int depth, T* a) {
   SumOfMultiples<T> sums[Vectors][Columns];
   for (int k = 0; k < depth; ++k) {
     Wide<Real<T>> rows[Vectors];
@@ -114,7 +112,7 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
     ForEachOwnPanel(order, [&](std::int64_t begin) {
       const std::int64_t end = std::min(block + kBlock, RowsOf(begin));
       if (block >= end) return;
-      T factors[kDeepest][kColumns];
+      T factors[PackedVectors<T>::kMost][kColumns];
       for (int k = 0; k < depth; ++k) {
         for (int j = 0; j < kColumns; ++j) factors[k][j] = Conj(vectors.At(begin + j, k ^ 1));
       }

@@ -43,6 +43,8 @@ struct StoredTriangle {
 /// of the second, and so on.
 template <class T>
 struct PackedVectors {
+  static constexpr int kMost = 64;  ///< of the widest panel of a reduction
+
   T* data;
   int count;
 

@@ -31,8 +31,6 @@
 namespace qlapack {
 namespace {
 
-constexpr int kWidestPanel = 32;
-
 /// So many pieces of each member's work in a column may be taken over by others.
 constexpr int kPieces = 4;
 
@@ -262,7 +260,7 @@ class Member {
 
   /// The member's rows of w, and of the next x.
   void CompleteColumn(int c, int j, Range own, T tau) {
-    T sums[2 * kWidestPanel] = {};
+    T sums[PackedVectors<T>::kMost] = {};
     T vhAvSum = AddPieces(c, own);
     T pivotOfW = 0;
     for (int rank = 0; rank < team_.members; ++rank) {

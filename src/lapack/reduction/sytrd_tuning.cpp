@@ -95,7 +95,7 @@ SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kColumnsPerThread = 125;  // with fewer it waits more than it works
   constexpr int kStripeWidth = 16;
   constexpr int kOrderAlone = 160;
-  constexpr int kOrderOfOwnWork = 1500;
+  constexpr int kOrderOfOwnWork = 1500;  // smaller ones lie in the caches, which are equally fast
   return {std::clamp(n / kColumnsPerThread, 1, threads), n <= 1000 ? 16 : 32, kStripeWidth,
           kOrderAlone, kOrderOfOwnWork};
 }
