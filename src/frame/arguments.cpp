@@ -14,15 +14,4 @@ void ReportValue(std::string_view name, int position) {
   fortran::xerbla_(name.data(), &position, name.size());
 }
 
-int CheckPointers(std::string_view name, std::initializer_list<const void*> arguments) {
-  int position = 0;
-  for (const void* argument : arguments) {
-    ++position;
-    if (argument != nullptr) continue;
-    ReportNull(name, position);
-    return -position;
-  }
-  return 0;
-}
-
 }  // namespace qlapack

@@ -17,7 +17,7 @@
 
 namespace qlapack {
 
-/// "GETRF" becomes "DGETRF" for double.
+/// "GETRF" becomes "DGETRF" for double. Only reports need it: a small call has no time for names.
 template <class T>
 std::string RoutineName(std::string_view name) {
   return std::string(1, ElementTraits<T>::kLetter).append(name);
@@ -31,7 +31,17 @@ void ReportValue(std::string_view name, int position);
 
 /// For routines without INFO: reports the first NULL of the arguments 1, 2, ... and returns minus
 /// its position, or returns 0.
-int CheckPointers(std::string_view name, std::initializer_list<const void*> arguments);
+template <class T>
+int CheckPointers(std::string_view routine, std::initializer_list<const void*> arguments) {
+  int position = 0;
+  for (const void* argument : arguments) {
+    ++position;
+    if (argument != nullptr) continue;
+    ReportNull(RoutineName<T>(routine), position);
+    return -position;
+  }
+  return 0;
+}
 
 /// Checks a LAPACK routine whose last argument is INFO. `arguments` are all the others in order;
 /// `badValue` returns the position of the first bad value, or 0, and runs when no pointer is NULL.
@@ -39,16 +49,15 @@ int CheckPointers(std::string_view name, std::initializer_list<const void*> argu
 template <class T, class BadValue>
 bool CheckArguments(std::string_view routine, int* info,
                     std::initializer_list<const void*> arguments, BadValue badValue) {
-  const std::string name = RoutineName<T>(routine);
   if (info == nullptr) {
-    ReportNull(name, static_cast<int>(arguments.size()) + 1);
+    ReportNull(RoutineName<T>(routine), static_cast<int>(arguments.size()) + 1);
     return false;
   }
-  *info = CheckPointers(name, arguments);
+  *info = CheckPointers<T>(routine, arguments);
   if (*info != 0) return false;
   if (const int position = badValue()) {
     *info = -position;
-    ReportValue(name, position);
+    ReportValue(RoutineName<T>(routine), position);
   }
   return *info == 0;
 }
@@ -67,18 +76,17 @@ bool CheckWithWorkspace(std::string_view routine, const int* lwork,
                         std::initializer_list<NumberedArgument> others,
                         std::initializer_list<NumberedArgument> data, int* info,
                         BadValue badValue) {
-  const std::string name = RoutineName<T>(routine);
   const auto isComplete = [&](std::initializer_list<NumberedArgument> arguments) {
     for (const auto& [position, value] : arguments) {
       if (value != nullptr) continue;
       *info = -position;
-      ReportNull(name, position);
+      ReportNull(RoutineName<T>(routine), position);
       return false;
     }
     return true;
   };
   if (info == nullptr) {
-    ReportNull(name, static_cast<int>(others.size() + data.size()) + 1);
+    ReportNull(RoutineName<T>(routine), static_cast<int>(others.size() + data.size()) + 1);
     return false;
   }
   if (!isComplete(others)) return false;
@@ -86,7 +94,7 @@ bool CheckWithWorkspace(std::string_view routine, const int* lwork,
   if (!isQuery && !isComplete(data)) return false;
   const int position = badValue(isQuery);
   *info = -position;
-  if (position != 0) ReportValue(name, position);
+  if (position != 0) ReportValue(RoutineName<T>(routine), position);
   return position == 0;
 }
 

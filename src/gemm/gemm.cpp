@@ -55,6 +55,18 @@ GemmOperand<T, Which> DescribeOperand(int transCode, int rows, int cols, const T
           .ld = ld};
 }
 
+template <class T>
+GemmProduct<T> DescribeProduct(int transA, int transB, int m, int n, int k, const T* a, int lda,
+                               const T* b, int ldb, T* c, int ldc, T alpha, T beta) {
+  return {.a = DescribeOperand<kPackedA>(transA, m, k, a, lda),
+          .b = DescribeOperand<kPackedB>(transB, k, n, b, ldb),
+          .c = c,
+          .ldc = ldc,
+          .alpha = alpha,
+          .beta = beta,
+          .conjugation = IsConjugated(transA) + 2 * IsConjugated(transB)};
+}
+
 /// Packs block by block; many blocks are shared by a team.
 template <class T, OrvGemmPackParam Which>
 void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
@@ -149,18 +161,20 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
   }
   if (packParam < kPackedA || packParam > kPackedNone) return ReportPackParam();
 
-  GemmProduct<T> product = {.a = DescribeOperand<kPackedA>(transA, m, k, a, lda),
-                            .b = DescribeOperand<kPackedB>(transB, k, n, b, ldb),
-                            .c = c,
-                            .ldc = ldc,
-                            .alpha = alpha,
-                            .beta = beta,
-                            .conjugation = IsConjugated(transA) + 2 * IsConjugated(transB)};
+  GemmProduct<T> product =
+      DescribeProduct(transA, transB, m, n, k, a, lda, b, ldb, c, ldc, alpha, beta);
   if (packParam == kPackedA) product.a.form = OperandForm::Packed;
   if (packParam == kPackedB) product.b.form = OperandForm::Packed;
   // Part of what the service library is promised, though one set of kernels serves both answers.
   if constexpr (kIsComplex<T>) OrvGetCfmaAccelerationOption();
   GemmTeamDriver(product);
+}
+
+template <class T>
+void GemmAlone(int transA, int transB, int m, int n, int k, const T* a, int lda, const T* b,
+               int ldb, T* c, int ldc, T alpha, T beta) {
+  GemmTeamWorker(DescribeProduct(transA, transB, m, n, k, a, lda, b, ldb, c, ldc, alpha, beta),
+                 {0, m}, {0, n});
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                                  \
@@ -170,7 +184,8 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
   template std::int64_t gemm_get_buffsize<T>(int, int, int, int);                                  \
   template void GemmPackWrapper(int, int, int, int, const T*, int, T*);                            \
   template void GemmComputeWrapper(int, int, int, int, int, int, const T*, int, const T*, int, T*, \
-                                   int, T, T);
+                                   int, T, T);                                                     \
+  template void GemmAlone(int, int, int, int, int, const T*, int, const T*, int, T*, int, T, T);
 QLAPACK_DEFINE(h, Half)
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

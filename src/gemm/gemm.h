@@ -38,4 +38,9 @@ template <class T>
 void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int k, const T* a,
                         int lda, const T* b, int ldb, T* c, int ldc, T alpha, T beta);
 
+/// The same by the calling thread alone, unchecked, with no operand packed.
+template <class T>
+void GemmAlone(int transA, int transB, int m, int n, int k, const T* a, int lda, const T* b,
+               int ldb, T* c, int ldc, T alpha, T beta);
+
 }  // namespace qlapack

@@ -118,7 +118,7 @@ void LacpyWithThreads(const char* uplo, int m, int n, const T* a, int lda, T* b,
 template <class T>
 void Lacpy(const char* uplo, const int* m, const int* n, const T* a, const int* lda, T* b,
            const int* ldb) {
-  if (CheckPointers(RoutineName<T>("LACPY"), {uplo, m, n, a, lda, b, ldb}) != 0) return;
+  if (CheckPointers<T>("LACPY", {uplo, m, n, a, lda, b, ldb}) != 0) return;
   const ThreadBudget budget = AskThreadBudget();
   LacpyWithThreads(uplo, *m, *n, a, *lda, b, *ldb, budget.threads, budget.policy);
 }
@@ -139,7 +139,7 @@ void LasetWithThreads(const char* uplo, int m, int n, T* a, int lda, int maxThre
 template <class T>
 void Laset(const char* uplo, const int* m, const int* n, const T* alpha, const T* beta, T* a,
            const int* lda) {
-  if (CheckPointers(RoutineName<T>("LASET"), {uplo, m, n, alpha, beta, a, lda}) != 0) return;
+  if (CheckPointers<T>("LASET", {uplo, m, n, alpha, beta, a, lda}) != 0) return;
   const ThreadBudget budget = AskThreadBudget();
   if (*m <= 0 || *n <= 0) return;
   LasetWithThreads(uplo, *m, *n, a, *lda, budget.threads, budget.policy, *alpha, *beta);
@@ -148,7 +148,7 @@ void Laset(const char* uplo, const int* m, const int* n, const T* alpha, const T
 template <class T>
 void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
            const int* incx) {
-  if (CheckPointers(RoutineName<T>("LASWP"), {n, a, lda, k1, k2, ipiv, incx}) != 0) return;
+  if (CheckPointers<T>("LASWP", {n, a, lda, k1, k2, ipiv, incx}) != 0) return;
   const int threads = ThreadsToInterchange(*n, AskThreadBudget());
   if (*n <= 0 || *incx == 0) return;
   const Interchanges list = ListInterchanges(*k1, *k2, ipiv, *incx);

@@ -140,20 +140,16 @@ class Solver {
   }
 
   void SubtractKnown(Range known, Range unknowns) const {
-    constexpr int kFew = 8;  // For so few columns, the library's own product reads A twice.
     const int k = known.Count();
     const int n = unknowns.Count();
     const T* const g = PlaceOfG(unknowns.begin, known.begin);
     const T* const from = PlaceOf(known.begin);
     T* const to = PlaceOf(unknowns.begin);
-    if (!isLeft_) {
-      GemmComputeWrapper(kPackedNone, kNoTrans, TransCodeOf(op_), lines_, n, k, from, ldb_, g, lda_,
-                         to, ldb_, T(-1), T(1));
-    } else if (lines_ > kFew) {
-      GemmComputeWrapper(kPackedNone, TransCodeOf(op_), kNoTrans, n, lines_, k, g, lda_, from, ldb_,
-                         to, ldb_, T(-1), T(1));
+    const int op = TransCodeOf(op_);
+    if (isLeft_) {
+      GemmAlone(op, kNoTrans, n, lines_, k, g, lda_, from, ldb_, to, ldb_, T(-1), T(1));
     } else {
-      blas::Gemm(op_, Op::None, n, lines_, k, T(-1), g, lda_, from, ldb_, T(1), to, ldb_);
+      GemmAlone(kNoTrans, op, lines_, n, k, from, ldb_, g, lda_, to, ldb_, T(-1), T(1));
     }
   }
 

@@ -89,6 +89,13 @@ View<const T> Pack(OrvGemmPackParam which, const View<const T>& a, T* room) {
 template <class T>
 void Multiply(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
               std::type_identity_t<T> beta, const View<T>& c) {
+  const GemmProduct<T> product = ProductOf(alpha, a, b, beta, c);
+  GemmTeamWorker(product, {0, product.a.lines}, {0, product.b.lines});
+}
+
+template <class T>
+void MultiplyOnAllThreads(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
+                          std::type_identity_t<T> beta, const View<T>& c) {
   GemmTeamDriver(ProductOf(alpha, a, b, beta, c));
 }
 
@@ -135,6 +142,8 @@ void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b, Diagonal di
 
 #define QLAPACK_DEFINE(letter, T)                                                              \
   template void Multiply(T, const View<const T>&, const View<const T>&, T, const View<T>&);    \
+  template void MultiplyOnAllThreads(T, const View<const T>&, const View<const T>&, T,         \
+                                     const View<T>&);                                          \
   template void MultiplyToTriangle(Triangle, T, const View<const T>&, const View<const T>&, T, \
                                    const View<T>&);                                            \
   template void Copy(const View<const T>&, const View<T>&);                                    \

@@ -43,12 +43,15 @@ struct View {
 template <class T>
 using Operand = std::type_identity_t<View<const T>>;
 
-/// C := alpha A B + beta C. The factors may be packed.
-///
-/// Within the library's parallel regions this is done by the calling thread.
+/// C := alpha A B + beta C, on the calling thread. The factors may be packed.
 template <class T>
 void Multiply(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
               std::type_identity_t<T> beta, const View<T>& c);
+
+/// The same by all threads of the call, for use outside of parallel regions.
+template <class T>
+void MultiplyOnAllThreads(std::type_identity_t<T> alpha, const Operand<T>& a, const Operand<T>& b,
+                          std::type_identity_t<T> beta, const View<T>& c);
 
 /// C := C - A B.
 template <class T>
@@ -75,8 +78,7 @@ View<const T> PackLeftFactor(const Operand<T>& a, const View<T>& c, T* room);
 template <class T>
 View<const T> PackRightFactor(const Operand<T>& b, const View<T>& c, T* room);
 
-/// B := A^-1 B, where A is that triangle of the block as it is seen. For tiles, on the calling
-/// thread. B := B A^-1 is the same with the adjoints of both and the other triangle.
+/// B := A^-1 B, where A is that triangle of the block as it is seen. On the calling thread. B := B A^-1 is the same with the adjoints of both and the other triangle.
 template <class T>
 void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b,
            Diagonal diagonal = Diagonal::NonUnit);

@@ -1,5 +1,7 @@
 #include "support/probes.h"
 
+#include <dlfcn.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -16,6 +18,7 @@ std::atomic<int> allocations{0};
 std::atomic<int> firstToFail{0};  // 0: none fails
 std::atomic<int> lastToFail{0};
 std::atomic<int> liveBlocks{0};
+std::atomic<int> regions{0};
 
 void Record(const char* name, int code, std::size_t length) {
   const std::lock_guard lock(mutex);
@@ -57,6 +60,8 @@ int StopFailing() {
 
 int LiveBlocks() { return liveBlocks; }
 
+int TakeRegions() { return regions.exchange(0); }
+
 }  // namespace probes
 
 #pragma GCC visibility push(default)
@@ -71,6 +76,14 @@ void Xerbla(const char* name, const int* code, int length) { Record(name, *code,
 void OrvInform(const char* text) {
   const std::lock_guard lock(mutex);
   messages.emplace_back(text);
+}
+
+/// What the compiler makes of `#pragma omp parallel`.
+void GOMP_parallel(void (*work)(void*), void* data, unsigned threads, unsigned flags) {
+  using Parallel = decltype(GOMP_parallel);
+  static Parallel* const parallel = reinterpret_cast<Parallel*>(dlsym(RTLD_NEXT, "GOMP_parallel"));
+  if (threads != 1) ++regions;
+  parallel(work, data, threads, flags);
 }
 
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {

@@ -30,6 +30,9 @@ int StopFailing();
 /// Blocks that were allocated and not yet released.
 int LiveBlocks();
 
+/// The parallel regions of several threads opened since the last call, by whatever library.
+int TakeRegions();
+
 /// Thread count and policy for a scope.
 class Threads {
  public:

@@ -161,8 +161,7 @@ int TunedThreads(std::int64_t m, std::int64_t n, int threads) {
 template <class T>
 void Lasr(const char* side, const char* pivot, const char* direct, const int* m, const int* n,
           const Real<T>* c, const Real<T>* s, T* a, const int* lda) {
-  const std::string name = RoutineName<T>("LASR");
-  if (CheckPointers(name, {side, pivot, direct, m, n, c, s, a, lda}) != 0) return;
+  if (CheckPointers<T>("LASR", {side, pivot, direct, m, n, c, s, a, lda}) != 0) return;
   const int badValue = !IsOneOf(side, "LR")     ? 1
                        : !IsOneOf(pivot, "VTB") ? 2
                        : !IsOneOf(direct, "FB") ? 3
@@ -170,7 +169,7 @@ void Lasr(const char* side, const char* pivot, const char* direct, const int* m,
                        : *n < 0                 ? 5
                        : *lda < std::max(1, *m) ? 9
                                                 : 0;
-  if (badValue != 0) return ReportValue(name, badValue);
+  if (badValue != 0) return ReportValue(RoutineName<T>("LASR"), badValue);
   if (*m == 0 || *n == 0) return;
 
   const ThreadBudget budget = AskThreadBudget();

@@ -16,14 +16,13 @@ namespace qlapack {
 template <class T>
 void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du,
            const T* du2, const int* ipiv, T* b, const int* ldb) {
-  const std::string name = RoutineName<T>("GTTS2");
-  if (CheckPointers(name, {itrans, n, nrhs, dl, d, du, du2, ipiv, b, ldb}) != 0) return;
+  if (CheckPointers<T>("GTTS2", {itrans, n, nrhs, dl, d, du, du2, ipiv, b, ldb}) != 0) return;
   const int badValue = *itrans < 0 || *itrans > 2 ? 1
                        : *n < 0                   ? 2
                        : *nrhs < 0                ? 3
                        : *ldb < std::max(1, *n)   ? 10
                                                   : 0;
-  if (badValue != 0) return ReportValue(name, badValue);
+  if (badValue != 0) return ReportValue(RoutineName<T>("GTTS2"), badValue);
   if (*n == 0 || *nrhs == 0) return;
 
   const GeneralFactors<T> factors = {*n, dl, d, du, du2, ipiv};
