@@ -70,7 +70,7 @@ class Trtrs : public Experiment {
  public:
   explicit Trtrs(int n)
       : n_(n),
-        nrhs_(n / 10),
+        nrhs_(std::max(1, n / 10)),
         a_(RandomPositiveDefinite<T>(n)),
         b_(RandomNumbers<T>(std::int64_t{n} * nrhs_)) {
     for (std::int64_t j = 0; j < n; ++j) std::fill_n(&a_[j * n], j, T(0));

@@ -25,9 +25,9 @@ void PrintRow(const Case& what) {
     } else if (own == 0) {
       own = result->Speed();
       residual = result->residual;
-      std::printf(" %8.2f", own);
+      std::printf(" %8.3g", own);
     } else {
-      std::printf(" %8.2f %5.2fx", result->Speed(), own / result->Speed());
+      std::printf(" %8.3g %5.2fx", result->Speed(), own / result->Speed());
     }
     std::fflush(stdout);
   }
@@ -42,7 +42,9 @@ void Benchmark(const Selection& selection) {
     const Routine& routine = Routines().at(name);
     for (const char precision : selection.precisions) {
       for (const int size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
-        for (const int threads : selection.threads) PrintRow({precision + name, size, threads});
+        for (const int threads : selection.threads) {
+          PrintRow({precision + name, size, threads, selection.callers, selection.behind});
+        }
       }
     }
   }

@@ -20,10 +20,12 @@ struct Case {
   std::string routine;  ///< with its precision letter
   int size;
   int threads;
+  int callers = 1;     ///< threads of the program that call at once, each with problems of its own
+  std::string behind = {};  ///< the LAPACK behind this library: "reference", "openblas", or the system's
 };
 
 struct Measurement {
-  double seconds;    ///< of the fastest call
+  double seconds;    ///< of the fastest call; of the average one, where several callers meet
   double gigaFlops;  ///< of one call
   double residual;
 

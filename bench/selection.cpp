@@ -39,6 +39,8 @@ class Reader {
   void PrintUsage(FILE* to) const {
     std::fprintf(to,
                  "usage: %s [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n"
+                 "  --callers N                   so many threads call at once\n"
+                 "  --behind reference|openblas   the LAPACK behind this library\n"
                  "routines:",
                  usage_.c_str());
     for (const std::string& name : known_) std::fprintf(to, " %s", name.c_str());
@@ -69,6 +71,10 @@ class Reader {
     } else if (option == "--precisions") {
       if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
       selection.precisions = value;
+    } else if (option == "--callers") {
+      selection.callers = Numbers(value).front();
+    } else if (option == "--behind" && (value == "reference" || value == "openblas")) {
+      selection.behind = value;
     } else {
       Refuse(option);
     }

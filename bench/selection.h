@@ -11,6 +11,8 @@ struct Selection {
   std::vector<int> sizes;  ///< empty: each routine's own
   std::vector<int> threads;
   std::string precisions = "sdcz";
+  int callers = 1;
+  std::string behind;
 };
 
 /// Reads the arguments; those that aren't given select all of the known routines, and as many
