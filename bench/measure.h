@@ -20,8 +20,9 @@ struct Case {
   std::string routine;  ///< with its precision letter
   int size;
   int threads;
-  int callers = 1;     ///< threads of the program that call at once, each with problems of its own
-  std::string behind = {};  ///< the LAPACK behind this library: "reference", "openblas", or the system's
+  int callers = 1;  ///< threads of the program that call at once, each with problems of its own
+  std::string behind =
+      {};  ///< the LAPACK behind this library: "reference", "openblas", or the system's
 };
 
 struct Measurement {
