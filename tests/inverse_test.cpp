@@ -11,8 +11,8 @@
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
-#include "support/settings.h"
 #include "support/probes.h"
+#include "support/settings.h"
 
 namespace qlapack {
 namespace {
@@ -303,7 +303,7 @@ TYPED_TEST(Inverse, PotriReportsBadArguments) {
 
 TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
   struct Case {
-    int (*tune)(int, int, int);
+    TileTuning (*tune)(int, int);
     int n, available;
     TileTuning expected;
   };
@@ -331,13 +331,11 @@ TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
   };
   for (const auto& [tune, n, available, expected] : kCases) {
     SCOPED_TRACE(testing::Message() << "n = " << n << ", " << available << " threads");
-    EXPECT_EQ(tune(n, available, kInverseThreads), expected.threads);
-    EXPECT_EQ(tune(n, available, kInverseTileOrder), expected.tileOrder);
-    EXPECT_EQ(tune(n, available, kInverseWindow), expected.window);
-    EXPECT_EQ(tune(n, available, 2), 0);
+    const TileTuning found = tune(n, available);
+    EXPECT_EQ(found.threads, expected.threads);
+    EXPECT_EQ(found.tileOrder, expected.tileOrder);
+    EXPECT_EQ(found.window, expected.window);
   }
-  EXPECT_EQ(PotriTune<double>(7, 7, kInverseMinimalOrder), 30);
-  EXPECT_EQ(GetriTune<double>(7, 7, kInverseMinimalOrder), 50);
 }
 
 }  // namespace

@@ -10,49 +10,35 @@
 
 namespace qlapack {
 
-/// The questions that a tuning function answers, by the numbers that all families use for them.
-enum TileTuneKind {
-  kInverseThreads = 1,        ///< the threads that suit the order, at most those available
-  kInverseTileOrder = 5,      ///< the order of a tile
-  kInverseMinimalOrder = 10,  ///< threads pay for matrices above this order
-  kInverseWindow = 13         ///< how many columns of tiles are kept as copies at once
-};
-
 struct TileTuning {
-  int threads;
-  int tileOrder;
-  int window;
+  int threads;    ///< that suit the order
+  int tileOrder;  ///< the order of a tile
+  int window;     ///< how many columns of tiles are kept as copies at once
 };
 
 /// The settings for orders up to this one, for each key of a list of thread counts.
 template <std::size_t kKeys>
 using TileTunings = UpTo<TileTuning[kKeys]>;
 
-/// Looks up one setting in a table; 0 for a question that it has no answer to.
+/// Looks up the settings for a matrix of order n when so many threads are there.
 template <const auto& kThreads, const auto& kTable>
-int TuneTiles(int n, int threads, int kind) {
-  const TileTuning& found = SettingFor(kTable, n)[ThresholdIndex(kThreads, threads)];
-  switch (kind) {
-    case kInverseThreads:
-      return std::min(threads, found.threads);
-    case kInverseTileOrder:
-      return found.tileOrder;
-    case kInverseWindow:
-      return found.window;
-    default:
-      return 0;
-  }
+TileTuning TuneTiles(int n, int threads) {
+  TileTuning found = SettingFor(kTable, n)[ThresholdIndex(kThreads, threads)];
+  found.threads = std::min(threads, found.threads);
+  return found;
 }
 
-/// The settings for a call; none where the reference routine serves better. With every thread asked
-/// for, the tiles serve for any order.
+/// The settings for a call; none where one thread serves better, as it does up to `orderOfOne`.
+/// With every thread asked for, the tiles serve for any order.
 template <class Tune>
-std::optional<TileTuning> PlanTiles(int n, Tune tune) {
+std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
   const ThreadBudget budget = AskThreadBudget();
-  const int threads = TunedThreadRule(budget, tune(n, budget.threads, kInverseThreads));
-  const bool pays = threads > 1 && n > tune(n, threads, kInverseMinimalOrder);
-  if (threads < 1 || (!pays && budget.policy != ThreadPolicyAll)) return std::nullopt;
-  return TileTuning{threads, tune(n, threads, kInverseTileOrder), tune(n, threads, kInverseWindow)};
+  const int threads = TunedThreadRule(budget, tune(n, budget.threads).threads);
+  const bool pays = threads > 1 && n > orderOfOne;
+  if (!pays && budget.policy != ThreadPolicyAll) return std::nullopt;
+  TileTuning plan = tune(n, threads);
+  plan.threads = threads;
+  return plan;
 }
 
 /// The tiles to work with under a plan: a few threads want larger ones than the tables have, which

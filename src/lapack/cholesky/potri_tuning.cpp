@@ -5,7 +5,8 @@
 namespace qlapack {
 namespace {
 
-constexpr int kMinimalOrder = 30;
+/// Threads pay for matrices above this order.
+constexpr int kOrderOfOne = 30;
 
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
 // a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
@@ -82,23 +83,22 @@ constexpr TileTunings<3> kComplexDouble[] = {
 }  // namespace
 
 template <class T>
-int PotriTune(int n, int threads, int kind) {
-  if (kind == kInverseMinimalOrder) return kMinimalOrder;
+TileTuning PotriTune(int n, int threads) {
   constexpr auto kTune =
       PerPrecision<T>(TuneTiles<kThreads, kSingle>, TuneTiles<kThreads, kDouble>,
                       TuneTiles<kThreads, kComplexSingle>, TuneTiles<kThreads, kComplexDouble>);
-  return kTune(n, threads, kind);
+  return kTune(n, threads);
 }
 
 template <class T>
 std::optional<TileTuning> PlanPotri(int n) {
-  const std::optional<TileTuning> plan = PlanTiles(n, PotriTune<T>);
+  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, PotriTune<T>);
   constexpr TileTuning kMost = {.threads = 8, .tileOrder = 128, .window = 16};
   return plan ? std::optional(TilesToUse(n, *plan, kMost)) : std::nullopt;
 }
 
-#define QLAPACK_DEFINE(letter, T)           \
-  template int PotriTune<T>(int, int, int); \
+#define QLAPACK_DEFINE(letter, T)             \
+  template TileTuning PotriTune<T>(int, int); \
   template std::optional<TileTuning> PlanPotri<T>(int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -4,9 +4,9 @@
 
 namespace qlapack {
 
-/// Measured settings for the inverse of a matrix of order n, as TuneTiles gives them.
+/// Measured settings for the inverse of a matrix of order n.
 template <class T>
-int PotriTune(int n, int threads, int kind);
+TileTuning PotriTune(int n, int threads);
 
 /// The settings for a call; none where the reference routine serves better.
 template <class T>

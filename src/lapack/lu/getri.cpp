@@ -224,7 +224,8 @@ template <class T>
 void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const int* lwork,
            int* info) {
   if (!CheckGetri(n, a, lda, ipiv, work, lwork, info)) return;
-  const auto plan = PlanTiles(*n, GetriTune<T>);
+  constexpr int kOrderOfOne = 50;  // threads pay for matrices above it
+  const auto plan = PlanTiles(*n, kOrderOfOne, GetriTune<T>);
   if (plan && *lwork == -1) {
     *work = WorkspaceAnswer<T>(Workspace<T>::Size(*n, *plan));
     return;

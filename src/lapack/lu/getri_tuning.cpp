@@ -5,8 +5,6 @@
 namespace qlapack {
 namespace {
 
-constexpr int kMinimalOrder = 50;
-
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
 // a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
 
@@ -105,15 +103,14 @@ constexpr TileTunings<3> kComplexDouble[] = {
 }  // namespace
 
 template <class T>
-int GetriTune(int n, int threads, int kind) {
-  if (kind == kInverseMinimalOrder) return kMinimalOrder;
+TileTuning GetriTune(int n, int threads) {
   constexpr auto kTune =
       PerPrecision<T>(TuneTiles<kThreads, kSingle>, TuneTiles<kThreadsDouble, kDouble>,
                       TuneTiles<kThreads, kComplexSingle>, TuneTiles<kThreads, kComplexDouble>);
-  return kTune(n, threads, kind);
+  return kTune(n, threads);
 }
 
-#define QLAPACK_DEFINE(letter, T) template int GetriTune<T>(int, int, int);
+#define QLAPACK_DEFINE(letter, T) template TileTuning GetriTune<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -4,8 +4,8 @@
 
 namespace qlapack {
 
-/// Measured settings for the inverse of a matrix of order n, as TuneTiles gives them.
+/// Measured settings for the inverse of a matrix of order n.
 template <class T>
-int GetriTune(int n, int threads, int kind);
+TileTuning GetriTune(int n, int threads);
 
 }  // namespace qlapack
