@@ -7,7 +7,6 @@ namespace fortran {
 template <class T>
 using GeqrfCall = void(const int*, const int*, T*, const int*, T*, T*, const int*, int*);
 QLAPACK_FORTRAN_ALIKE(geqrf, GeqrfCall)
-QLAPACK_FORTRAN(ormqr, OrmqrCall, sormqr, dormqr, cunmqr, zunmqr)
 
 }  // namespace fortran
 

@@ -208,10 +208,18 @@ TYPED_TEST(EigenDrivers, EndWithNaN) {
   using T = TypeParam;
   TestMatrix<T> a = RandomHermitian<T>(30);
   a(20, 10) = a(10, 20) = std::numeric_limits<Real<T>>::quiet_NaN();
+  TestMatrix<T> pair(2, 2, 2, std::numeric_limits<Real<T>>::quiet_NaN());
+  pair(0, 0) = 1;
+  pair(1, 1) = 2;
   const probes::Threads scope(4);
-  const Solution<T> x = Solve<T>(Syevd<T>, "V", "L", a, Query(Syevd<T>, "V", 30));
-  EXPECT_TRUE(x.info != 0 || std::isnan(x.values.back()));
-  EXPECT_NE(Solve<T>(Syev<T>, "V", "L", a, Query(Syev<T>, "V", 30)).info, 0);
+  for (const TestMatrix<T>& example : {a, pair}) {
+    for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+      for (const char* const jobz : {"N", "V"}) {
+        const Solution<T> x = Solve(driver, jobz, "L", example, Query(driver, jobz, example.rows));
+        EXPECT_TRUE(x.info != 0 || std::isnan(x.values.back())) << jobz << ", " << example.rows;
+      }
+    }
+  }
 }
 
 TYPED_TEST(EigenDrivers, ChooseTheReduction) {

@@ -14,19 +14,15 @@ extern "C" void xerbla_(const char* name, const int* position, Length nameLength
 template <class T> using GetrfCall = void(const int*, const int*, T*, const int*, int*, int*);
 template <class T> using PotrfCall = void(const char*, const int*, T*, const int*, int*, Length);
 template <class T> using TrtriCall = void(const char*, const char*, const int*, T*, const int*, int*, Length, Length);
-template <class T> using LartgCall = void(const Real<T>*, const Real<T>*, Real<T>*, Real<T>*, Real<T>*);
-template <class T> using Laev2Call = void(const Real<T>*, const Real<T>*, const Real<T>*, Real<T>*, Real<T>*, Real<T>*, Real<T>*);
 template <class T> using SteqrCall = void(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*, Length);
 template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
 template <class T> using SterfCall = void(const int*, Real<T>*, Real<T>*, int*);
 template <class T> using StedcCall = void(const char*, const int*, Real<T>*, Real<T>*, Real<T>*, const int*, Real<T>*, const int*, int*, const int*, int*, Length);
-template <class T> using Laed4Call = void(const int*, const int*, const Real<T>*, const Real<T>*, Real<T>*, const Real<T>*, Real<T>*, int*);
-template <class T> using LansyCall = Real<T>(const char*, const char*, const int*, const T*, const int*, Real<T>*, Length, Length);
-template <class T> using LasclCall = void(const char*, const int*, const int*, const Real<T>*, const Real<T>*, const int*, const int*, T*, const int*, int*, Length);
 template <class T> using SytrdCall = void(const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, int*, Length);
 template <class T> using Sytrd2StageCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using OrgtrCall = void(const char*, const int*, T*, const int*, const T*, T*, const int*, int*, Length);
 template <class T> using OrgqrCall = void(const int*, const int*, const int*, T*, const int*, const T*, T*, const int*, int*);
+template <class T> using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using OrmtrCall = void(const char*, const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length, Length);
 // clang-format on
 
@@ -37,17 +33,16 @@ QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(trti2, TrtriCall)
 QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
 QLAPACK_FORTRAN_ALIKE(steqr, SteqrCall)
-QLAPACK_FORTRAN(lartg, LartgCall, slartg, dlartg, slartg, dlartg)
-QLAPACK_FORTRAN(laev2, Laev2Call, slaev2, dlaev2, slaev2, dlaev2)
 QLAPACK_FORTRAN(sterf, SterfCall, ssterf, dsterf, ssterf, dsterf)
 QLAPACK_FORTRAN(stedc, StedcCall, sstedc, dstedc, sstedc, dstedc)
-QLAPACK_FORTRAN(laed4, Laed4Call, slaed4, dlaed4, slaed4, dlaed4)
-QLAPACK_FORTRAN(lansy, LansyCall, slansy, dlansy, clanhe, zlanhe)
-QLAPACK_FORTRAN_ALIKE(lascl, LasclCall)
 QLAPACK_FORTRAN(sytrd, SytrdCall, ssytrd, dsytrd, chetrd, zhetrd)
-QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage, zhetrd_2stage)
+QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage,
+                zhetrd_2stage)
 QLAPACK_FORTRAN(orgtr, OrgtrCall, sorgtr, dorgtr, cungtr, zungtr)
 QLAPACK_FORTRAN(orgqr, OrgqrCall, sorgqr, dorgqr, cungqr, zungqr)
+QLAPACK_FORTRAN(orgql, OrgqrCall, sorgql, dorgql, cungql, zungql)
+QLAPACK_FORTRAN(ormqr, OrmqrCall, sormqr, dormqr, cunmqr, zunmqr)
+QLAPACK_FORTRAN(ormql, OrmqrCall, sormql, dormql, cunmql, zunmql)
 QLAPACK_FORTRAN(ormtr, OrmtrCall, sormtr, dormtr, cunmtr, zunmtr)
 
 }  // namespace fortran
@@ -99,8 +94,8 @@ void Laswp(int n, T* a, int lda, int k1, int k2, const int* ipiv, int incx) {
   fortran::laswp<T>(&n, a, &lda, &k1, &k2, ipiv, &incx);
 }
 
-/// T = Q^H A Q of a Hermitian matrix, with d the diagonal of T and e what is beside it. A triangle of
-/// `a` and tau keep Q.
+/// T = Q^H A Q of a Hermitian matrix, with d the diagonal of T and e what is beside it. A triangle
+/// of `a` and tau keep Q.
 template <class T>
 void Sytrd(const char* uplo, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau, T* work,
            int lwork) {
@@ -132,14 +127,6 @@ void Orgtr(const char* uplo, int n, T* a, int lda, const T* tau, T* work, int lw
   fortran::orgtr<T>(uplo, &n, a, &lda, tau, work, &lwork, &info, 1);
 }
 
-/// C := Q C with the Q that Sytrd has left, and C n x n.
-template <class T>
-void Ormtr(const char* uplo, int n, const T* a, int lda, const T* tau, T* c, int ldc, T* work,
-           int lwork) {
-  int info = 0;
-  fortran::ormtr<T>("L", uplo, "N", &n, &n, a, &lda, tau, c, &ldc, work, &lwork, &info, 1, 1, 1);
-}
-
 /// The eigenvalues of a tridiagonal matrix, in ascending order. Returns INFO.
 template <class R>
 int Sterf(int n, R* d, R* e) {
@@ -156,16 +143,6 @@ int Stedc(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork) {
   const int liwork = 5 * n + 3;
   int info = 0;
   fortran::stedc<R>("I", &n, d, e, z, &ldz, work, &lwork, iwork, &liwork, &info, 1);
-  return info;
-}
-
-/// Eigenvalue j = 0, ..., n - 1 of D + rho z z^T, with D ascending. Also gives its differences to
-/// all D(i), or for n = 2 its vector. Returns INFO.
-template <class R>
-int Laed4(int n, int j, const R* d, const R* z, R* differences, R rho, R* eigenvalue) {
-  const int number = j + 1;
-  int info = 0;
-  fortran::laed4<R>(&n, &number, d, z, differences, &rho, eigenvalue, &info);
   return info;
 }
 

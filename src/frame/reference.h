@@ -11,7 +11,6 @@ template <class T> using GetriCall = void(const int*, T*, const int*, const int*
 template <class T> using PpsvCall = void(const char*, const int*, const int*, T*, T*, const int*, int*, Length);
 template <class T> using QrfCall = void(const int*, const int*, T*, const int*, T*, T*, const int*, int*);
 template <class T> using GttrfCall = void(const int*, T*, T*, T*, T*, int*, int*);
-template <class T> using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
 // clang-format on
 
 QLAPACK_FORTRAN_ALIKE(getrf_netlib, GetrfCall)

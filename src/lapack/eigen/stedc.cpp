@@ -15,6 +15,7 @@
 #include "frame/buffer.h"
 #include "frame/lapack.h"
 #include "frame/workspace.h"
+#include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/stedc_tree.h"
 #include "lapack/eigen/steqr.h"
 #include "tiles/matrix.h"
@@ -100,44 +101,6 @@ bool SolveBlock(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threa
   return hasSucceeded;
 }
 
-/// Finds a column in each cycle of columns that change their places. Column from[j] moves to j.
-int FindCycles(int n, const int* from, int* cycles, int* isPlaced) {
-  int count = 0;
-  std::fill(isPlaced, isPlaced + n, 0);
-  for (int i = 0; i < n; ++i) {
-    if (isPlaced[i] || from[i] == i) continue;
-    cycles[count++] = i;
-    for (int j = i; !isPlaced[j]; j = from[j]) isPlaced[j] = 1;
-  }
-  return count;
-}
-
-/// Puts the eigenvalues in ascending order, and the vectors with them. Every thread moves some rows
-/// of all vectors.
-template <class R>
-void SortEigenpairs(int n, R* d, R* z, std::int64_t ldz, R* work, int* iwork, int threads) {
-  int* const from = iwork;
-  int* const cycles = iwork + n;
-  SortByValue(n, d, from);
-  const int count = FindCycles(n, from, cycles, iwork + 2 * n);
-  if (count == 0) return;
-  std::copy(d, d + n, work);
-  for (int j = 0; j < n; ++j) d[j] = work[from[j]];
-
-  OnWorkers(threads, [&](int member, int members) {
-    const Range rows = Share(n, members, member);
-    const auto copy = [&](const R* source, R* to) {
-      std::copy(source + rows.begin, source + rows.end, to + rows.begin);
-    };
-    for (int i = 0; i < count; ++i) {
-      int j = cycles[i];
-      copy(z + j * ldz, work);
-      for (; from[j] != cycles[i]; j = from[j]) copy(z + from[j] * ldz, z + j * ldz);
-      copy(work, z + j * ldz);
-    }
-  });
-}
-
 /// Returns INFO: 0, or which rows the block has whose eigenvalues weren't found.
 template <class R>
 int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
@@ -151,7 +114,7 @@ int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int thr
       return (first + 1) * (n + 1) + end;
     }
   }
-  SortEigenpairs(n, d, z, ldz, work, iwork, threads);
+  SortEigenpairs(n, d, {z, n, ldz}, iwork, threads);
   return 0;
 }
 
@@ -169,11 +132,14 @@ template <class R>
 void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R* work,
            const int* lwork, int* iwork, const int* liwork, int* info) {
   if (!CheckStedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info)) return;
-  const int threads = OrvGetMaxThreads();
-  if (threads == 1 || *n <= kLargestLeaf || !Lsame(compz, "I")) {
+  if (!Lsame(compz, "I")) {
     return fortran::stedc<R>(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, 1);
   }
-  *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
+  if (*n <= kLargestLeaf) {
+    Steqr("I", n, d, e, z, ldz, work, info);
+  } else {
+    *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, OrvGetMaxThreads());
+  }
   const StedcSizes least = SizesForStedc(compz, *n);
   *work = WorkspaceAnswer<R>(least.work);
   *iwork = static_cast<int>(least.iwork);

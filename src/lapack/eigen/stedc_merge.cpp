@@ -5,8 +5,9 @@
 #include <limits>
 #include <numeric>
 
-#include "frame/lapack.h"
-#include "gemm/gemm.h"
+#include "lapack/eigen/eigenpairs.h"
+#include "lapack/eigen/secular_equation.h"
+#include "tiles/view.h"
 #include "vectors/simd.h"
 
 namespace qlapack {
@@ -23,14 +24,6 @@ R LargestSize(const R* x, int n) {
 }
 
 }  // namespace
-
-template <class R>
-void SortByValue(int n, const R* values, int* numbers) {
-  std::iota(numbers, numbers + n, 0);
-  std::sort(numbers, numbers + n, [values](int i, int j) {
-    return values[i] < values[j] || (std::isnan(values[j]) && !std::isnan(values[i]));
-  });
-}
 
 template <class R>
 Merge<R>::Merge(const MergeArrays<R>& arrays, int first, int cut, int end)
@@ -169,20 +162,17 @@ void Merge<R>::SetAside(const Team& team) {
 
 // ---- the eigenvalues and vectors of D + rho z z^T ----------------------------------------------
 
-/// Column j of Q gets D(i) - lambda(j), which is more exact than a difference of the two.
+/// Column j of Q gets all D(i) - lambda(j).
 template <class R>
 void Merge<R>::FindRoots(const Team& team) {
-  const Range mine = Share(kept_, team.members, team.rank);
-  for (int j = mine.begin; j < mine.end; ++j) {
-    const int info = lapack::Laed4(kept_, j, poles_, weights_, Q(0, j), rho_, &d_[j]);
-    if (info != 0) AtomicStore(&hasFailed_, 1);
-  }
+  const Range mine = ShareInUnits(kept_, kLanes<R>, team.members, team.rank);
+  const SecularEquation<R> equation = {kept_, poles_, weights_, rho_};
+  if (!equation.FindRoots(mine, d_, q_, ldq_)) AtomicStore(&hasFailed_, 1);
 }
 
 /// z(i)^2 = prod(j) (lambda(j) - D(i)) / prod(j != i) (D(j) - D(i)), with the sign that z(i) had.
 template <class R>
 void Merge<R>::RefineWeights(const Team& team) {
-  if (kept_ <= 2) return;
   const Range mine = TeamSlice(kept_, kUnit, team);
   for (std::int64_t i = mine.begin; i < mine.end; ++i) z_[i] = *Q(i, i);
   for (int j = 0; j < kept_; ++j) {
@@ -213,12 +203,13 @@ void Merge<R>::MultiplyVectors(const Team& team) {
     const std::int64_t first = mine.begin + columns.begin;
     for (std::int64_t j = 0; j < columns.Count(); ++j) {
       R* const vector = Q(0, first + j);
-      if (kept_ > 2) NormalizeVector(vector);
+      NormalizeVector(vector);
       for (int i = 0; i < kept_; ++i) s[i + j * kept_] = vector[grouped_[i]];
     }
+    const int count = columns.Count(), ld = ldq_;
     const auto multiply = [&](int rows, int inner, const R* left, const R* right, R* product) {
-      GemmComputeWrapper(kPackedNone, kNoTrans, kNoTrans, rows, columns.Count(), inner, left, rows,
-                         right, kept_, product, ldq_, R(1), R(0));
+      Multiply<R>(1, {left, rows, inner, rows}, {right, inner, count, kept_}, 0,
+                  {product, rows, count, ld});
     };
     multiply(cut_, TopColumns(), Top(), s, Q(0, first));
     multiply(n_ - cut_, BottomColumns(), Bottom(), s + firstOfBoth_, Q(cut_, first));
@@ -242,15 +233,11 @@ void Merge<R>::NormalizeVector(R* vector) const {
     sum += vector[i] * vector[i];
   }
   for (int lane = 0; lane < kStep; ++lane) sum += squares[lane];
-  const R length = std::sqrt(sum);
-  for (int i = 0; i < kept_; ++i) vector[i] /= length;
+  const R factor = 1 / std::sqrt(sum);
+  for (int i = 0; i < kept_; ++i) vector[i] *= factor;
 }
 
-#define QLAPACK_DEFINE(R)  \
-  template class Merge<R>; \
-  template void SortByValue(int, const R*, int*);
-QLAPACK_DEFINE(float)
-QLAPACK_DEFINE(double)
-#undef QLAPACK_DEFINE
+template class Merge<float>;
+template class Merge<double>;
 
 }  // namespace qlapack

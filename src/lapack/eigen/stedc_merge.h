@@ -108,8 +108,4 @@ class Merge {
   int hasFailed_ = 0;
 };
 
-/// The numbers 0, ..., n - 1 in the order of their values, NaN last.
-template <class R>
-void SortByValue(int n, const R* values, int* numbers);
-
 }  // namespace qlapack

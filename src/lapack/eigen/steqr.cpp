@@ -16,6 +16,7 @@
 #include "frame/buffer.h"
 #include "frame/lapack.h"
 #include "frame/options.h"
+#include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/steqr_graph.h"
 #include "lapack/eigen/steqr_iteration.h"
 #include "lapack/eigen/steqr_rotations.h"
@@ -24,16 +25,6 @@
 namespace qlapack {
 namespace {
 
-/// Z in real numbers: a rotation treats the parts of a complex number alike.
-template <class R>
-struct RealColumns {
-  R* data;
-  std::int64_t rows;
-  std::int64_t ld;
-
-  R* operator()(std::int64_t i, std::int64_t j) const { return data + i + j * ld; }
-};
-
 /// One thread iterates, and each stripe of Z may have one as well.
 int ThreadsFor(int n, int stripes) {
   constexpr int kLeastOrder = 100;  // a smaller problem is solved before other threads have begun
@@ -41,65 +32,53 @@ int ThreadsFor(int n, int stripes) {
   return TunedThreadRule(budget, n < kLeastOrder ? 1 : std::min(budget.threads, stripes + 1));
 }
 
-/// The eigenvectors in the making, with the work memory of a call.
+/// Applies a batch to the rows of one stripe of Z.
 template <class R>
-class Eigenvectors {
- public:
-  Eigenvectors(int n, const RealColumns<R>& z)
-      : n_(n),
-        z_(z),
-        stripes_((z.rows + Panel<R>::kRows - 1) / Panel<R>::kRows),
-        threads_(ThreadsFor(n, stripes_)),
-        graph_(stripes_, RotationRing<R>::kWindow),
-        ring_(n),
-        panels_(AllocateZeroed<R>(threads_ * Panel<R>::Room(n))),
-        partners_(AllocateBuffer<int>(n)) {}
-  bool IsAllocated() const {
-    return graph_.IsAllocated() && ring_.IsAllocated() && panels_ && partners_;
-  }
+void RotateStripe(const RotationBatch<R>& batch, int stripe, const RealColumns<R>& z, R* panel) {
+  const std::int64_t row = std::int64_t{stripe} * Panel<R>::kRows;
+  Panel<R>(panel).Rotate(batch, z(row, 0), z.ld,
+                         std::min<std::int64_t>(Panel<R>::kRows, z.rows - row));
+}
 
-  /// Makes d the eigenvalues, and multiplies the eigenvectors into Z.
-  void Iterate(R* d, R* e) {
-    QlIteration<R> iteration(n_, d, e);
-    OnWorkers(threads_, [&](int member, int) {
-      const Panel<R> panel(panels_.get() + member * Panel<R>::Room(n_));
-      WorkOn(graph_, [&](const SteqrTask& task) {
-        if (task.stripe == SteqrTask::kIteration) {
-          if (!iteration.Record(ring_.Begin(task.batch))) graph_.EndWith(task);
-        } else {
-          const std::int64_t row = std::int64_t{task.stripe} * Panel<R>::kRows;
-          panel.Rotate(ring_[task.batch], z_(row, 0), z_.ld,
-                       std::min<std::int64_t>(Panel<R>::kRows, z_.rows - row));
-        }
-      });
-    });
+/// Makes d the eigenvalues, and multiplies the eigenvectors into Z. Returns whether there was
+/// memory for it: else, nothing is done.
+template <class R>
+bool IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
+  constexpr int kFewRotations = 2048, kFewColumns = 100;
+  const std::int64_t size = std::max<std::int64_t>(kFewRotations, RotationRing<R>::BatchSize(n));
+  const ShortBuffer<Rotation<R>, kFewRotations + kLanes<R>> room(size + kLanes<R>);
+  const ShortBuffer<R, Panel<R>::Room(kFewColumns)> panel(Panel<R>::Room(n));
+  if (!room || !panel) return false;
+  QlIteration<R> iteration(n, d, e);
+  RotationBatch<R> batch;
+  for (bool isLeft = true; isLeft;) {
+    batch.Clear(room.get(), size);
+    isLeft = iteration.Record(batch);
+    for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, panel.get());
   }
+  return true;
+}
 
-  /// Sorts by selection, which moves few columns.
-  void Sort(R* d) {
-    for (int i = 0; i < n_; ++i) {
-      partners_[i] = std::min_element(d + i, d + n_) - d;
-      std::swap(d[i], d[partners_[i]]);
-    }
-    OnWorkers(threads_, [&](int member, int members) {
-      const Range rows = ShareInUnits(z_.rows, Panel<R>::kRows, members, member);
-      for (int i = 0; i < n_; ++i) {
-        if (partners_[i] == i) continue;
-        std::swap_ranges(z_(rows.begin, i), z_(rows.end, i), z_(rows.begin, partners_[i]));
+/// The same by several threads.
+template <class R>
+bool IterateTogether(int n, R* d, R* e, const RealColumns<R>& z, int stripes, int threads) {
+  SteqrTaskDag graph(stripes, RotationRing<R>::kWindow);
+  RotationRing<R> ring(n);
+  const Buffer<R> panels = AllocateBuffer<R>(threads * Panel<R>::Room(n));
+  if (!graph.IsAllocated() || !ring.IsAllocated() || !panels) return false;
+  QlIteration<R> iteration(n, d, e);
+  OnWorkers(threads, [&](int member, int) {
+    R* const panel = panels.get() + member * Panel<R>::Room(n);
+    WorkOn(graph, [&](const SteqrTask& task) {
+      if (task.stripe != SteqrTask::kIteration) {
+        RotateStripe(ring[task.batch], task.stripe, z, panel);
+      } else if (!iteration.Record(ring.Begin(task.batch))) {
+        graph.EndWith(task);
       }
     });
-  }
-
- private:
-  const int n_;
-  const RealColumns<R> z_;
-  const int stripes_;
-  const int threads_;
-  SteqrTaskDag graph_;
-  RotationRing<R> ring_;
-  const Buffer<R> panels_;      // one for each thread; rows that Z doesn't fill are rotated as well
-  const Buffer<int> partners_;  // the column with which each one changes places
-};
+  });
+  return true;
+}
 
 /// INFO: the off-diagonal elements that didn't become zero.
 template <class R>
@@ -112,36 +91,40 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
                      Real<T>* work) {
   using R = Real<T>;
   constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  Eigenvectors<R> eigenvectors(
-      n, {reinterpret_cast<R*>(z), std::int64_t{n} * kParts, std::int64_t{ldz} * kParts});
+  constexpr int kSmallOrder = 100;
+  const RealColumns<R> columns = {reinterpret_cast<R*>(z), std::int64_t{n} * kParts,
+                                  std::int64_t{ldz} * kParts};
+  const int stripes = (columns.rows + Panel<R>::kRows - 1) / Panel<R>::kRows;
+  const int threads = ThreadsFor(n, stripes);
+  const ShortBuffer<int, 3 * kSmallOrder> order(3 * std::int64_t{n});
+
+  if (IsOneOf(compz, "I")) {
+    const T zero = 0, one = 1;
+    LasetWithThreads("F", n, n, z, ldz, threads, ThreadPolicyAll, zero, one);
+  }
+  const bool isDone = order && (threads > 1 ? IterateTogether(n, d, e, columns, stripes, threads)
+                                            : IterateAlone(n, d, e, columns, stripes));
   int info = 0;
-  if (!eigenvectors.IsAllocated()) {
+  if (!isDone) {
     OrvInform(
         "STEQR_ORV_THREAD: memory allocation failed for work arrays, steqr netlib will be used");
     fortran::steqr<T>(compz, &n, d, e, z, &ldz, work, &info, 1);
     return info;
   }
-  if (IsOneOf(compz, "I")) {
-    const T zero = 0, one = 1;
-    Laset("F", &n, &n, &zero, &one, z, &ldz);
-  }
-  eigenvectors.Iterate(d, e);
   info = NonZeros(n, e);
-  if (info == 0) eigenvectors.Sort(d);
+  if (info == 0) SortEigenpairs(n, d, columns, order.get(), threads);
   return info;
 }
+
+}  // namespace
 
 template <class R>
 int SteqrValuesOnly(int n, R* d, R* e) {
   QlIteration<R>(n, d, e).Run();
   const int info = NonZeros(n, e);
-  if (info == 0) {
-    for (R* next = d; next != d + n; ++next) std::iter_swap(next, std::min_element(next, d + n));
-  }
+  if (info == 0) SortValues(n, d);
   return info;
 }
-
-}  // namespace
 
 template <class T>
 void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const int* ldz,
@@ -159,5 +142,7 @@ void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const 
   template void Steqr(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
+template int SteqrValuesOnly(int, float*, float*);
+template int SteqrValuesOnly(int, double*, double*);
 
 }  // namespace qlapack

@@ -1,4 +1,8 @@
 // The implicit QL iteration of ?STEQR on a symmetric tridiagonal matrix.
+//
+// Where a step waits for a square root, it waits long. So the iteration works with the squares of
+// all off-diagonal elements, and of the sines and cosines of its rotations: those need a division
+// only. The roots are taken later, many at once. Each square has the sign of its root.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +29,8 @@ struct TridiagonalView {
 
 /// Turns the diagonal into the eigenvalues, and the off-diagonal elements into zeros. The matrix is
 /// cut into blocks where these are negligible, and the blocks are treated in order. When the sweeps
-/// are used up, the last block stays as it is, perhaps scaled.
+/// are used up, the rest stays as it is. A block with an infinite element or a NaN becomes all NaN,
+/// and ends the iteration.
 template <class R>
 class QlIteration {
  public:
@@ -47,7 +52,8 @@ class QlIteration {
   bool Iterate(BeginSweep beginSweep);
   std::optional<Piece> NextPiece();
   bool BeginBlock();
-  void ScaleBlock(int exponent);
+  void Square();
+  void TakeRoots();
   template <class Recorder>
   void SolvePair(int first, Recorder recorder);
   template <class Recorder>

@@ -1,5 +1,6 @@
 #include "lapack/eigen/steqr_rotations.h"
 
+#include <cmath>
 #include <limits>
 
 #include "gemm/registers.h"
@@ -28,29 +29,59 @@ SweepRecorder<R> RotationBatch<R>::AddSweep(int column, int direction, int lengt
   return SweepRecorder<R>(first);
 }
 
+/// Many rotations in a row may be nearly the same, and errors of the same sign would add up. So the
+/// larger one of sine and cosine is made to fit the smaller one.
 template <class R>
-void Panel<R>::Rotate(const Wave<R>& wave) const {
+void RotationBatch<R>::TakeRoots() {
+  if (count_ == 0) return;
+  const Wave<R>& last = waves_[count_ - 1];
+  for (Rotation<R>* next = room_; next != last.rotations + last.Size(); ++next) {
+    const R c = std::sqrt(std::abs(next->c));
+    const R s = std::sqrt(std::abs(next->s));
+    const R large = c > s ? c : s;
+    const R small = c > s ? s : c;
+    const R better = large + ((1 - large) * (1 + large) - small * small) / 2;
+    *next = {std::copysign(c > s ? better : c, next->c),
+             std::copysign(c > s ? s : better, next->s)};
+  }
+}
+
+namespace {
+
+/// A panel whose columns have `Vectors` vectors.
+template <class R, int Vectors>
+struct Columns {
+  static constexpr int kRows = Vectors * kLanes<R>;
+
+  R* first;
+
+  R* operator[](std::int64_t j) const { return first + j * kRows; }
+  void Rotate(const Wave<R>& wave) const;
+};
+
+template <class R, int Vectors>
+void Columns<R, Vectors>::Rotate(const Wave<R>& wave) const {
   constexpr int kSweeps = Wave<R>::kSweeps;
   const std::int64_t step = wave.direction * kRows;
-  R* neighbour = Column(wave.column + wave.direction);
+  R* neighbour = (*this)[wave.column + wave.direction];
   const auto* rotations = reinterpret_cast<const R*>(wave.rotations);
 
-  Wide<R> columns[kSweeps][kVectors];  // that each sweep will rotate next
+  Wide<R> columns[kSweeps][Vectors];  // that each sweep will rotate next
   const auto forEachColumn = [&](auto work) {
     Unroll<kSweeps>([&](auto k) {
-      Unroll<kVectors>(
+      Unroll<Vectors>(
           [&](auto i) { work(columns[k][i], neighbour - (k + 1) * step + i * kLanes<R>); });
     });
   };
   forEachColumn([](Wide<R>& x, const R* place) { x = Load(place); });
   for (int row = wave.Rows(); row > 0; --row, neighbour += step, rotations += 2 * kSweeps) {
     const Factors<R, 2 * kSweeps> factors(rotations);
-    Wide<R> y[kVectors];
-    Unroll<kVectors>([&](auto i) { y[i] = Load(neighbour + i * kLanes<R>); });
+    Wide<R> y[Vectors];
+    Unroll<Vectors>([&](auto i) { y[i] = Load(neighbour + i * kLanes<R>); });
     Unroll<kSweeps>([&](auto k) {
       const Wide<R> c = factors.template Get<2 * k>();
       const Wide<R> s = factors.template Get<2 * k + 1>();
-      Unroll<kVectors>([&](auto i) {
+      Unroll<Vectors>([&](auto i) {
         // Products of x come first, so the column that stays also keeps its register.
         Wide<R>& x = columns[k][i];
         const Wide<R> ready = Fma(-s, y[i], c * x);
@@ -58,21 +89,9 @@ void Panel<R>::Rotate(const Wave<R>& wave) const {
         y[i] = ready;
       });
     });
-    Unroll<kVectors>([&](auto i) { Store(neighbour - kSweeps * step + i * kLanes<R>, y[i]); });
+    Unroll<Vectors>([&](auto i) { Store(neighbour - kSweeps * step + i * kLanes<R>, y[i]); });
   }
   forEachColumn([](const Wide<R>& x, R* place) { Store(place, x); });
-}
-
-namespace {
-
-/// Nearly always a whole panel, whose size the compiler knows.
-template <class R>
-void Copy(const R* from, int rows, R* to) {
-  if (rows == Panel<R>::kRows) {
-    std::copy_n(from, Panel<R>::kRows, to);
-  } else {
-    std::copy_n(from, rows, to);
-  }
 }
 
 /// The columns that a batch touches.
@@ -88,18 +107,40 @@ Range ColumnsOf(const RotationBatch<R>& batch) {
   return columns;
 }
 
+/// Rows that don't fill the panel are followed by what is in it already.
+template <int Vectors, class R>
+void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, R* panel) {
+  constexpr int kMargin = Wave<R>::kSweeps - 1;
+  constexpr int kRows = Vectors * kLanes<R>;
+  const Columns<R, Vectors> columns = {panel + kMargin * kRows};
+  const Range range = ColumnsOf(batch);
+  const auto copy = [rows](const R* from, R* to) {
+    if (rows == kRows) {  // nearly always; the compiler knows the size
+      std::copy_n(from, kRows, to);
+    } else {
+      for (int i = 0; i < rows; ++i) to[i] = from[i];
+    }
+  };
+  // The identities at both ends of a wave reach into the margins: zeros stay zeros.
+  std::fill(columns[range.begin - kMargin], columns[range.begin], R(0));
+  std::fill(columns[range.end], columns[range.end + kMargin], R(0));
+  for (std::int64_t j = range.begin; j < range.end; ++j) copy(z + j * ld, columns[j]);
+  for (const Wave<R>& wave : batch) columns.Rotate(wave);
+  for (std::int64_t j = range.begin; j < range.end; ++j) copy(columns[j], z + j * ld);
+}
+
 }  // namespace
 
 template <class R>
 void Panel<R>::Rotate(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows) const {
   if (batch.begin() == batch.end()) return;
-  const Range columns = ColumnsOf(batch);
-  // The identities at both ends of a wave reach into the margins: zeros stay zeros.
-  std::fill(Column(columns.begin - kMargin), Column(columns.begin), R(0));
-  std::fill(Column(columns.end), Column(columns.end + kMargin), R(0));
-  for (std::int64_t j = columns.begin; j < columns.end; ++j) Copy(z + j * ld, rows, Column(j));
-  for (const Wave<R>& wave : batch) Rotate(wave);
-  for (std::int64_t j = columns.begin; j < columns.end; ++j) Copy(Column(j), rows, z + j * ld);
+  if (rows <= kLanes<R>) {
+    RotateRows<1>(batch, z, ld, rows, room_);
+  } else if (rows <= 2 * kLanes<R>) {
+    RotateRows<2>(batch, z, ld, rows, room_);
+  } else {
+    RotateRows<kVectors>(batch, z, ld, rows, room_);
+  }
 }
 
 template class RotationBatch<float>;

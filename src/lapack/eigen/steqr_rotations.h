@@ -39,15 +39,16 @@ struct Wave {
   std::int64_t Size() const { return std::int64_t{Rows()} * kSweeps; }  ///< rotations, all told
 };
 
-/// Where a sweep writes its rotations, one after the other.
+/// Where a sweep writes its rotations, one after the other: their squares with the signs of c and
+/// s.
 template <class R>
 class SweepRecorder {
  public:
   explicit SweepRecorder(Rotation<R>* first) : next_(first) {}
   explicit operator bool() const { return next_ != nullptr; }
 
-  void Record(R c, R s) {
-    *next_ = {c, s};
+  void Record(double cc, double ss) {
+    *next_ = {static_cast<R>(cc), static_cast<R>(ss)};
     next_ += Wave<R>::kSweeps;
   }
 
@@ -67,6 +68,8 @@ class RotationBatch {
 
   /// Takes a sweep of `length` rotations that begins at a column; false when the batch is full.
   SweepRecorder<R> AddSweep(int column, int direction, int length);
+  /// Makes rotations of the squares that were recorded.
+  void TakeRoots();
 
   const Wave<R>* begin() const { return waves_; }
   const Wave<R>* end() const { return waves_ + count_; }
@@ -86,10 +89,13 @@ class RotationRing {
  public:
   static constexpr int kWindow = 3;
 
-  /// For an n x n matrix: a batch has room for some waves over all columns. Check IsAllocated().
+  /// The rotations of a batch for an n x n matrix: some waves over all columns.
+  static std::int64_t BatchSize(int n) {
+    return std::clamp(n / 100, 2, 32) * std::int64_t{n + Wave<R>::kSweeps} * Wave<R>::kSweeps;
+  }
+  /// Check IsAllocated().
   explicit RotationRing(int n)
-      : size_(std::clamp(n / 100, 2, 32) * std::int64_t{n + Wave<R>::kSweeps} * Wave<R>::kSweeps),
-        room_(AllocateBuffer<Rotation<R>>(kWindow * size_ + kLanes<R>)) {}
+      : size_(BatchSize(n)), room_(AllocateBuffer<Rotation<R>>(kWindow * size_ + kLanes<R>)) {}
   bool IsAllocated() const { return room_ != nullptr; }
 
   const RotationBatch<R>& operator[](int k) const { return batches_[k % kWindow]; }
@@ -115,7 +121,7 @@ class Panel {
   static constexpr int kRows = kVectors * kLanes<R>;
 
   /// The numbers in the copy for an n x n matrix.
-  static std::int64_t Room(int n) { return (n + std::int64_t{2} * kMargin) * kRows; }
+  static constexpr std::int64_t Room(int n) { return (n + std::int64_t{2} * kMargin) * kRows; }
   explicit Panel(R* room) : room_(room) {}
 
   /// Applies a batch to at most kRows rows of Z.
@@ -123,9 +129,6 @@ class Panel {
 
  private:
   static constexpr int kMargin = Wave<R>::kSweeps - 1;
-
-  void Rotate(const Wave<R>& wave) const;
-  R* Column(std::int64_t j) const { return room_ + (j + kMargin) * kRows; }
 
   R* room_;
 };

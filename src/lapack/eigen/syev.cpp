@@ -8,6 +8,7 @@
 #include "lapack/eigen/steqr.h"
 #include "lapack/eigen/syev_steps.h"
 #include "lapack/eigen/syev_values.h"
+#include "lapack/reduction/reduced_q.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -41,7 +42,7 @@ int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<
   const bool wantsVectors = Lsame(jobz, "V");
 
   // 1. Scale.
-  const Real<T> factor = ScaleIntoRange(uplo, n, a, lda);
+  const Real<T> factor = ScaleIntoRange(TriangleOf(uplo), n, a, lda);
 
   // 2. Reduce: A = Q T Q^H, with Q in the place of A if vectors are wanted.
   const TridiagonalForm<T> t(n, w, work, rwork);
@@ -51,7 +52,7 @@ int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<
                         t.rest + plan.reflectors, rest - plan.reflectors);
   } else {
     lapack::Sytrd(uplo, n, a, lda, t.d, t.e, t.tau, t.rest, rest);
-    if (wantsVectors) lapack::Orgtr(uplo, n, a, lda, t.tau, t.rest, rest);
+    if (wantsVectors) FormReducedQ(TriangleOf(uplo), n, a, lda, t.tau, t.rest, rest);
   }
 
   // 3. Solve: T = S W S^T, with Q S in the place of Q.

@@ -24,23 +24,40 @@ Bits<R> LargestSize(const R* x, std::int64_t count) {
   return largest;
 }
 
-/// The largest part of an entry; NaN if there is one. The diagonal counts as real.
-template <class T>
-Real<T> LargestEntry(const char* uplo, int n, const T* a, std::int64_t lda) {
-  using R = Real<T>;
+/// Calls work(numbers, count) for the columns of a triangle without the diagonal, with the parts of
+/// complex numbers side by side, and for each diagonal entry, which counts as real.
+template <class T, class Work>
+void ForTriangle(Triangle triangle, int n, T* a, std::int64_t lda, int member, int members,
+                 Work work) {
   constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  constexpr int kSmallestShared = 200;
-  const bool isUpper = Lsame(uplo, "U");
-  std::int64_t largest = 0;
-  OnWorkers(n < kSmallestShared ? 1 : OrvGetMaxThreads(), [&](int member, int members) {
-    std::int64_t mine = 0;
-    for (std::int64_t j = member; j < n; j += members) {
-      const T* const diagonal = a + j + j * lda;
-      const R* const besides = reinterpret_cast<const R*>(isUpper ? diagonal - j : diagonal + 1);
-      const R onDiagonal = std::real(*diagonal);
-      mine = std::max<std::int64_t>({mine, LargestSize(&onDiagonal, 1),
-                                     LargestSize(besides, (isUpper ? j : n - 1 - j) * kParts)});
+  const bool isUpper = triangle == Triangle::Upper;
+  auto* const parts = reinterpret_cast<Real<T>*>(a);
+  for (std::int64_t j = member; j < n; j += members) {
+    Real<T>* const diagonal = parts + (j + j * lda) * kParts;
+    work(diagonal, 1);
+    if (isUpper) {
+      work(diagonal - j * kParts, j * kParts);
+    } else {
+      work(diagonal + kParts, (n - 1 - j) * kParts);
     }
+  }
+}
+
+int ThreadsToScale(int n) {
+  constexpr int kSmallestShared = 500;
+  return n < kSmallestShared ? 1 : OrvGetMaxThreads();
+}
+
+/// The largest part of an entry; NaN if there is one.
+template <class T>
+Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda) {
+  using R = Real<T>;
+  std::int64_t largest = 0;
+  OnWorkers(ThreadsToScale(n), [&](int member, int members) {
+    std::int64_t mine = 0;
+    ForTriangle(triangle, n, a, lda, member, members, [&](const R* x, std::int64_t count) {
+      mine = std::max<std::int64_t>(mine, LargestSize(x, count));
+    });
     std::int64_t found = AtomicLoadInt64(&largest);
     while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
     }
@@ -82,19 +99,20 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
 }
 
 template <class T>
-Real<T> ScaleIntoRange(const char* uplo, int n, T* a, int lda) {
+Real<T> ScaleIntoRange(Triangle triangle, int n, T* a, int lda) {
   using R = Real<T>;
   using Limits = std::numeric_limits<R>;
   const R smallest = std::sqrt(Limits::min() / Limits::epsilon());
   const R largest = 1 / smallest;
-  const R norm = LargestEntry(uplo, n, a, lda);
+  const R norm = LargestEntry(triangle, n, a, lda);
   if (norm == 0 || !std::isfinite(norm) || (norm >= smallest && norm <= largest)) return 1;
 
   const R factor = (norm < smallest ? smallest : largest) / norm;
-  const R one = 1;
-  const int unused = 0;
-  int info = 0;
-  fortran::lascl<T>(uplo, &unused, &unused, &one, &factor, &n, &n, a, &lda, &info, 1);
+  OnWorkers(ThreadsToScale(n), [&](int member, int members) {
+    ForTriangle(triangle, n, a, lda, member, members, [&](R* x, std::int64_t count) {
+      for (std::int64_t i = 0; i < count; ++i) x[i] *= factor;
+    });
+  });
   return factor;
 }
 
@@ -108,7 +126,7 @@ void ScaleBack(R factor, int n, int info, R* w) {
 #define QLAPACK_DEFINE(letter, T)                                     \
   template int SyevPathSelect<T>(bool, int, int);                     \
   template Reduction PlanReduction<T>(const char*, const char*, int); \
-  template Real<T> ScaleIntoRange(const char*, int, T*, int);
+  template Real<T> ScaleIntoRange(Triangle, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 template void ScaleBack(float, int, int, float*);

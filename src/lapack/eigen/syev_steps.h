@@ -48,7 +48,7 @@ struct TridiagonalForm {
 /// Scales a matrix whose largest entry is so small or so large that its square leaves the range of
 /// numbers. Returns the factor.
 template <class T>
-Real<T> ScaleIntoRange(const char* uplo, int n, T* a, int lda);
+Real<T> ScaleIntoRange(Triangle triangle, int n, T* a, int lda);
 
 /// Undoes that for the eigenvalues that were found.
 template <class R>

@@ -14,7 +14,7 @@
 #include <limits>
 
 #include "frame/buffer.h"
-#include "frame/lapack.h"
+#include "lapack/eigen/steqr.h"
 #include "threads/threads.h"
 #include "vectors/simd.h"
 
@@ -151,7 +151,7 @@ int FindEigenvalues(int n, R* d, R* e) {
       return 0;
     }
   }
-  return lapack::Sterf(n, d, e);
+  return SteqrValuesOnly(n, d, e);
 }
 
 template int FindEigenvalues(int, float*, float*);

@@ -11,6 +11,7 @@
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev_steps.h"
 #include "lapack/eigen/syev_values.h"
+#include "lapack/reduction/reduced_q.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
 
@@ -153,7 +154,7 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
   const bool wantsVectors = Lsame(x.jobz, "V");
 
   // 1. Scale.
-  const Real<T> factor = ScaleIntoRange(x.uplo, n, x.a, *x.lda);
+  const Real<T> factor = ScaleIntoRange(TriangleOf(x.uplo), n, x.a, *x.lda);
 
   // 2. Reduce: A = Q T Q^H.
   const TridiagonalForm<T> t(n, x.w, work, x.rwork);
@@ -178,7 +179,7 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
     // The least WORK of a complex matrix has no room left, but RWORK has.
     T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
     const std::int64_t length = kIsComplex<T> ? (*x.lrwork - n) / 2 : rest - n * n;
-    lapack::Ormtr(x.uplo, n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
+    MultiplyByReducedQ<T>(TriangleOf(x.uplo), n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
     Lacpy("F", x.n, x.n, z, x.n, x.a, x.lda);
   }
 
