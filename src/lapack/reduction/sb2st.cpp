@@ -21,23 +21,6 @@ struct Factors {
   Factors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
 };
 
-/// Part of a vector, multiples of which are added to others.
-template <class T>
-class Addend {
- public:
-  explicit Addend(const T* x) : parts_{LoadElements(x)} {
-    if constexpr (kIsComplex<T>) parts_[1] = TimesI<Real<T>>(parts_[0]);
-  }
-  /// sum + x f
-  Wide<Real<T>> AddTo(Wide<Real<T>> sum, const Factor<T>& f) const {
-    Unroll<kParts<T>>([&](auto i) { sum = Fma(parts_[i], f.parts[i], sum); });
-    return sum;
-  }
-
- private:
-  Wide<Real<T>> parts_[kParts<T>];
-};
-
 /// y := y + A x.
 template <class T>
 void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride, const T* x, T* y) {

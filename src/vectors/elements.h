@@ -1,0 +1,216 @@
+// Elements of a matrix in the processor's vectors, and how to multiply them. Complex numbers stay
+// as they lie in memory, in pairs.
+//
+// A vector of complex products takes two multiply-adds, and nothing else inside a loop: one by the
+// real part of a factor, one by the imaginary part. What the latter gives has to be turned by i.
+// Some processors do so on the way; for others either the vector is turned before it meets many
+// factors (Addend), or the sum of many products is turned in the end (SumOfMultiples, DotProducts).
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+#include "vectors/simd.h"
+
+namespace qlapack {
+
+#if defined(__ARM_FEATURE_COMPLEX)
+inline constexpr bool kMultipliesPairs = true;
+
+/// sum + Re(a) b + i Im(a) b for pairs, or with the conjugate of a. Each term is rounded for
+/// itself.
+template <bool ConjugateA = false>
+Wide<float> FmaOfPairs(Wide<float> a, Wide<float> b, Wide<float> sum) {
+  sum = vcmlaq_f32(sum, a, b);
+  return ConjugateA ? vcmlaq_rot270_f32(sum, a, b) : vcmlaq_rot90_f32(sum, a, b);
+}
+template <bool ConjugateA = false>
+Wide<double> FmaOfPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
+  sum = vcmlaq_f64(sum, a, b);
+  return ConjugateA ? vcmlaq_rot270_f64(sum, a, b) : vcmlaq_rot90_f64(sum, a, b);
+}
+#else
+inline constexpr bool kMultipliesPairs = false;
+#endif
+
+/// How many real numbers an element is made of.
+template <class T>
+inline constexpr int kParts = kIsComplex<T> ? 2 : 1;
+
+/// How many vectors a factor takes, and a sum that is turned in the end.
+template <class T>
+inline constexpr int kPartsApart = kMultipliesPairs ? 1 : kParts<T>;
+
+/// How many elements a vector holds.
+template <class T>
+inline constexpr int kElements = kLanes<Real<T>> / kParts<T>;
+
+template <class T>
+Wide<Real<T>> LoadElements(const T* from) {
+  return Load(reinterpret_cast<const Real<T>*>(from));
+}
+template <class T>
+void StoreElements(T* to, Wide<Real<T>> x) {
+  Store(reinterpret_cast<Real<T>*>(to), x);
+}
+
+/// The pairs (Im x, Re x).
+template <class R>
+Wide<R> Swapped(Wide<R> x) {
+  return Shuffle<R>(x, x, [](int lane) { return lane ^ 1; });
+}
+
+/// i x for a vector of complex elements.
+template <class R>
+Wide<R> TimesI(Wide<R> x) {
+  return Shuffle<R>(-x, x,
+                    [](int lane) { return lane % 2 == 0 ? lane + 1 : kLanes<R> + lane - 1; });
+}
+
+/// A number that multiplies whole vectors.
+template <class T>
+struct Factor {
+  explicit Factor(const T& factor) {
+    if constexpr (kPartsApart<T> == 2) {
+      parts[0] = Broadcast<Real<T>>(std::real(factor));
+      parts[1] = Broadcast<Real<T>>(std::imag(factor));
+    } else if constexpr (std::is_same_v<T, std::complex<float>>) {
+      double pair;  // moved as one number
+      std::memcpy(&pair, &factor, sizeof pair);
+      parts[0] = reinterpret_cast<Wide<float>>(Broadcast(pair));
+    } else if constexpr (kIsComplex<T>) {
+      parts[0] = LoadElements(&factor);
+    } else {
+      parts[0] = Broadcast(factor);
+    }
+  }
+  Wide<Real<T>> parts[kPartsApart<T>];
+};
+
+/// Elements x, multiples of which are added to others.
+template <class T>
+class Addend {
+ public:
+  explicit Addend(Wide<Real<T>> x) : parts_{x} {
+    if constexpr (kPartsApart<T> == 2) parts_[1] = TimesI<Real<T>>(x);
+  }
+  explicit Addend(const T* x) : Addend(LoadElements(x)) {}
+
+  Wide<Real<T>> Elements() const { return parts_[0]; }
+
+  /// sum + f x
+  Wide<Real<T>> AddTo(Wide<Real<T>> sum, const Factor<T>& f) const {
+    if constexpr (kIsComplex<T> && kMultipliesPairs) {
+      return FmaOfPairs(f.parts[0], parts_[0], sum);
+    } else {
+      Unroll<kParts<T>>([&](auto i) { sum = Fma(parts_[i], f.parts[i], sum); });
+      return sum;
+    }
+  }
+  /// f x
+  Wide<Real<T>> Times(const Factor<T>& f) const {
+    if constexpr (kIsComplex<T> && kMultipliesPairs) {
+      return AddTo(Broadcast(Real<T>(-0.0)), f);
+    } else {
+      Wide<Real<T>> product = parts_[0] * f.parts[0];
+      if constexpr (kIsComplex<T>) product = Fma(parts_[1], f.parts[1], product);
+      return product;
+    }
+  }
+
+ private:
+  Wide<Real<T>> parts_[kPartsApart<T>];
+};
+
+/// A sum of products a f, where each a meets few factors.
+template <class T>
+class SumOfMultiples {
+ public:
+  void Add(Wide<Real<T>> a, const Factor<T>& f) {
+    if constexpr (kIsComplex<T> && kMultipliesPairs) {
+      sums_[0] = FmaOfPairs(f.parts[0], a, sums_[0]);
+    } else {
+      Unroll<kParts<T>>([&](auto i) { sums_[i] = Fma(a, f.parts[i], sums_[i]); });
+    }
+  }
+  Wide<Real<T>> Total() const {
+    if constexpr (kPartsApart<T> == 2) {
+      return sums_[0] + TimesI<Real<T>>(sums_[1]);
+    } else {
+      return sums_[0];
+    }
+  }
+
+ private:
+  Wide<Real<T>> sums_[kPartsApart<T>] = {};
+};
+
+/// Products a^H x of `Count` vectors a with one x.
+template <class T, int Count>
+class DotProducts {
+  using R = Real<T>;
+
+ public:
+  /// The part of x that the next elements of each a meet.
+  struct Partner {
+    explicit Partner(Wide<R> x) : parts{x} {
+      if constexpr (kPartsApart<T> == 2) parts[1] = -TimesI<R>(x);
+    }
+    Wide<R> parts[kPartsApart<T>];
+  };
+
+  template <int I>
+  void Add(Wide<R> a, const Partner& x) {
+    if constexpr (kIsComplex<T> && kMultipliesPairs) {
+      sums_[I] = FmaOfPairs<true>(a, x.parts[0], sums_[I]);
+    } else {
+      Unroll<kParts<T>>([&](auto part) {
+        Wide<R>& sum = sums_[kParts<T> * I + part];
+        sum = Fma(a, x.parts[part], sum);
+      });
+    }
+  }
+
+  /// Adds the products to `Count` numbers.
+  void AddTo(T* to) const {
+    // Sums of neighbours, of two vectors in one, until each one is that of a whole vector.
+    Wide<R> sums[kSums];
+    Unroll<kSums>([&](auto i) { sums[i] = sums_[i]; });
+    int count = kSums;
+    for (int lanes = kLanes<R>; lanes > kUnit; lanes /= 2) {
+      const int half = (count + 1) / 2;
+      for (int i = 0; i < half; ++i) {
+        sums[i] = SumsOfNeighbours(sums[2 * i % count], sums[(2 * i + 1) % count]);
+      }
+      count = half;
+    }
+    R* const parts = reinterpret_cast<R*>(to);
+    for (int i = 0; i < Count * kParts<T>; ++i) parts[i] += sums[i / kLanes<R>][i % kLanes<R>];
+  }
+
+ private:
+  static constexpr int kSums = Count * kPartsApart<T>;
+  static constexpr int kUnit = kParts<T> / kPartsApart<T>;  ///< lanes that belong together
+
+  static Wide<R> SumsOfNeighbours(Wide<R> x, Wide<R> y) {
+    return Shuffle<R>(x, y, [](int i) { return i / kUnit * 2 * kUnit + i % kUnit; }) +
+           Shuffle<R>(x, y, [](int i) { return (i / kUnit * 2 + 1) * kUnit + i % kUnit; });
+  }
+
+  Wide<R> sums_[kSums] = {};
+};
+
+/// x^H y for whole vectors.
+template <class T>
+T DotProduct(std::int64_t count, const T* x, const T* y) {
+  DotProducts<T, 1> product;
+  for (std::int64_t i = 0; i < count; i += kElements<T>) {
+    const typename DotProducts<T, 1>::Partner partner(LoadElements(y + i));
+    product.template Add<0>(LoadElements(x + i), partner);
+  }
+  T result = 0;
+  product.AddTo(&result);
+  return result;
+}
+
+}  // namespace qlapack
