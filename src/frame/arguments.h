@@ -29,15 +29,27 @@ void ReportNull(std::string_view name, int position);
 /// Reports argument `position` of `name` as a bad value, through the process's xerbla_.
 void ReportValue(std::string_view name, int position);
 
+/// The same for a routine whose name lacks its letter. Kept apart from the checks, they cost a
+/// small call nothing.
+template <class T>
+[[gnu::cold, gnu::noinline]] void RefuseNull(std::string_view routine, int position) {
+  ReportNull(RoutineName<T>(routine), position);
+}
+template <class T>
+[[gnu::cold, gnu::noinline]] void RefuseValue(std::string_view routine, int position) {
+  ReportValue(RoutineName<T>(routine), position);
+}
+
 /// For routines without INFO: reports the first NULL of the arguments 1, 2, ... and returns minus
 /// its position, or returns 0.
 template <class T>
-int CheckPointers(std::string_view routine, std::initializer_list<const void*> arguments) {
+[[gnu::always_inline]] inline int CheckPointers(std::string_view routine,
+                                                std::initializer_list<const void*> arguments) {
   int position = 0;
   for (const void* argument : arguments) {
     ++position;
     if (argument != nullptr) continue;
-    ReportNull(RoutineName<T>(routine), position);
+    RefuseNull<T>(routine, position);
     return -position;
   }
   return 0;
@@ -47,19 +59,19 @@ int CheckPointers(std::string_view routine, std::initializer_list<const void*> a
 /// `badValue` returns the position of the first bad value, or 0, and runs when no pointer is NULL.
 /// Sets INFO to 0 or minus the position of the fault, and returns whether the routine may go on.
 template <class T, class BadValue>
-bool CheckArguments(std::string_view routine, int* info,
-                    std::initializer_list<const void*> arguments, BadValue badValue) {
+[[gnu::always_inline]] inline bool CheckArguments(std::string_view routine, int* info,
+                                                  std::initializer_list<const void*> arguments,
+                                                  BadValue badValue) {
   if (info == nullptr) {
-    ReportNull(RoutineName<T>(routine), static_cast<int>(arguments.size()) + 1);
+    RefuseNull<T>(routine, static_cast<int>(arguments.size()) + 1);
     return false;
   }
   *info = CheckPointers<T>(routine, arguments);
   if (*info != 0) return false;
-  if (const int position = badValue()) {
-    *info = -position;
-    ReportValue(RoutineName<T>(routine), position);
-  }
-  return *info == 0;
+  const int position = badValue();
+  *info = -position;
+  if (position != 0) RefuseValue<T>(routine, position);
+  return position == 0;
 }
 
 /// An argument and its position, where the order of tests is not that of the arguments.
@@ -72,21 +84,20 @@ struct NumberedArgument {
 /// may be NULL then. `others`, LWORK first, and `data` are tested in the order given;
 /// `badValue(isQuery)` is as above.
 template <class T, class BadValue>
-bool CheckWithWorkspace(std::string_view routine, const int* lwork,
-                        std::initializer_list<NumberedArgument> others,
-                        std::initializer_list<NumberedArgument> data, int* info,
-                        BadValue badValue) {
+[[gnu::always_inline]] inline bool CheckWithWorkspace(
+    std::string_view routine, const int* lwork, std::initializer_list<NumberedArgument> others,
+    std::initializer_list<NumberedArgument> data, int* info, BadValue badValue) {
   const auto isComplete = [&](std::initializer_list<NumberedArgument> arguments) {
     for (const auto& [position, value] : arguments) {
       if (value != nullptr) continue;
       *info = -position;
-      ReportNull(RoutineName<T>(routine), position);
+      RefuseNull<T>(routine, position);
       return false;
     }
     return true;
   };
   if (info == nullptr) {
-    ReportNull(RoutineName<T>(routine), static_cast<int>(others.size() + data.size()) + 1);
+    RefuseNull<T>(routine, static_cast<int>(others.size() + data.size()) + 1);
     return false;
   }
   if (!isComplete(others)) return false;
@@ -94,7 +105,7 @@ bool CheckWithWorkspace(std::string_view routine, const int* lwork,
   if (!isQuery && !isComplete(data)) return false;
   const int position = badValue(isQuery);
   *info = -position;
-  if (position != 0) ReportValue(RoutineName<T>(routine), position);
+  if (position != 0) RefuseValue<T>(routine, position);
   return position == 0;
 }
 

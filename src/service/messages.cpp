@@ -2,12 +2,6 @@
 
 #include "service/service.h"
 
-namespace {
-
-char Upper(char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' + 'A' : letter; }
-
-}  // namespace
-
 void OrvInform(const char* text) { std::fputs(text, stderr); }
 
 void Xerbla(const char* name, const int* code, int nameLength) {
@@ -16,5 +10,3 @@ void Xerbla(const char* name, const int* code, int nameLength) {
                isNull ? *code - kNullArgument : *code,
                isNull ? "was NULL" : "had an illegal value");
 }
-
-int Lsame(const char* a, const char* b) { return Upper(*a) == Upper(*b); }

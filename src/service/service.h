@@ -12,6 +12,11 @@
 
 inline constexpr int kNullArgument = 100000;
 
+/// Whether an option is this letter, in either case.
+inline bool Lsame(const char* option, const char* letter) {
+  return ((*option ^ *letter) & ~0x20) == 0;
+}
+
 #pragma GCC visibility push(default)
 extern "C" {
 
@@ -38,9 +43,6 @@ void OrvInform(const char* text);
 /// Reports a bad argument of the routine `name` and returns. The code is the argument's position,
 /// plus kNullArgument when the argument is NULL.
 void Xerbla(const char* name, const int* code, int nameLength);
-
-/// Whether two option letters are the same, in either case.
-int Lsame(const char* a, const char* b);
 
 // ---- barriers --------------------------------------------------------------------------------
 

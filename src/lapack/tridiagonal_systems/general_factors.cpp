@@ -48,7 +48,7 @@ class LowerSweep {
   }
 
  private:
-  GeneralFactors<T> f_;
+  const GeneralFactors<T>& f_;
 };
 
 /// Runs the sweep on neighbouring columns of B.
@@ -68,7 +68,7 @@ void ApplyElimination(const Sweep& sweep, T* b, std::int64_t ldb) {
 /// The same on one column, as a recurrence that threads can share.
 template <class Sweep, class T>
 struct OneColumn {
-  const Sweep sweep;
+  const Sweep& sweep;
   T* const b;
 
   int Steps() const { return sweep.Steps(); }
@@ -78,49 +78,64 @@ struct OneColumn {
   void Write(std::int64_t k, T completed) const { b[sweep.Row(k)] = completed; }
 };
 
-/// Calls solve(op) with the operation as a type; for real numbers both transposes are one.
-template <class T, class Solve>
-void WithOperation(Op op, Solve solve) {
-  if (op == Op::None) return solve(std::integral_constant<Op, Op::None>());
-  if (kIsComplex<T> && op == Op::ConjTranspose) {
-    return solve(std::integral_constant<Op, kAdjoint<T>>());
-  }
-  solve(std::integral_constant<Op, Op::Transpose>());
+template <class Sweep, class T>
+[[gnu::noinline]] void EliminateColumns(const Sweep& sweep, int nrhs, T* b, int ldb) {
+  OnTeam(ThreadsForColumns(sweep.Steps(), nrhs), [&](int member, int members) {
+    InBlocks(Share(nrhs, members, member),
+             [&](auto width, std::int64_t j) { ApplyElimination<width>(sweep, b + j * ldb, ldb); });
+  });
+}
+
+template <Op op, class T>
+void SolveWithLower(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  const LowerSweep<op, T> sweep(factors);
+  if (nrhs != 1) return EliminateColumns(sweep, nrhs, b, ldb);
+  const T last = Run(OneColumn<LowerSweep<op, T>, T>{sweep, b});
+  b[sweep.Row(sweep.Steps())] = last;
+}
+
+template <Op op, class T>
+void SolveWithUpper(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  if (nrhs != 1) return SolveColumns(UpperSweep<op, T, SharedDivisor<T>>(factors), nrhs, b, ldb);
+  SolveColumn(UpperSweep<op, T, Divisor<T>>(factors), b);
+}
+
+/// A^H = U^H (P L)^H, and the same with the transpose.
+template <Op op, class T>
+void SolveAdjoint(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  SolveWithUpper<op>(factors, nrhs, b, ldb);
+  SolveWithLower<op>(factors, nrhs, b, ldb);
 }
 
 }  // namespace
 
 template <class T>
-void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
-  WithOperation<T>(op, [&](auto op) {
-    const LowerSweep<op, T> sweep(factors);
-    if (nrhs == 1) {
-      const T last = Run(OneColumn<LowerSweep<op, T>, T>{sweep, b});
-      b[sweep.Row(sweep.Steps())] = last;
-      return;
-    }
-    OnTeam(ThreadsForColumns(factors.n, nrhs), [&](int member, int members) {
-      InBlocks(Share(nrhs, members, member), [&](auto width, std::int64_t j) {
-        ApplyElimination<width>(sweep, b + j * ldb, ldb);
-      });
-    });
-  });
+void SolveLower(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  SolveWithLower<Op::None>(factors, nrhs, b, ldb);
 }
 
 template <class T>
-void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
-  WithOperation<T>(op, [&](auto op) {
-    if (nrhs == 1) {
-      SolveSweep(UpperSweep<op, T, Divisor<T>>(factors), 1, b, ldb);
-    } else {
-      SolveSweep(UpperSweep<op, T, SharedDivisor<T>>(factors), nrhs, b, ldb);
-    }
-  });
+void SolveUpper(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb) {
+  SolveWithUpper<Op::None>(factors, nrhs, b, ldb);
 }
 
-#define QLAPACK_DEFINE(letter, T)                                       \
-  template void SolveLower(Op, const GeneralFactors<T>&, int, T*, int); \
-  template void SolveUpper(Op, const GeneralFactors<T>&, int, T*, int);
+template <class T>
+[[gnu::flatten]] void SolveGeneral(Op op, const GeneralFactors<T>& factors, int nrhs, T* b,
+                                   int ldb) {
+  if (op == Op::None) {
+    SolveWithLower<Op::None>(factors, nrhs, b, ldb);
+    SolveWithUpper<Op::None>(factors, nrhs, b, ldb);
+  } else if (kIsComplex<T> && op == Op::ConjTranspose) {
+    SolveAdjoint<kAdjoint<T>>(factors, nrhs, b, ldb);
+  } else {
+    SolveAdjoint<Op::Transpose>(factors, nrhs, b, ldb);
+  }
+}
+
+#define QLAPACK_DEFINE(letter, T)                                         \
+  template void SolveGeneral(Op, const GeneralFactors<T>&, int, T*, int); \
+  template void SolveLower(const GeneralFactors<T>&, int, T*, int);       \
+  template void SolveUpper(const GeneralFactors<T>&, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -16,12 +16,16 @@ struct GeneralFactors {
   const int* ipiv;
 };
 
-/// B := (P L)^-1 B for the nrhs columns of B, or with the (conjugate) transpose of P L.
+/// B := op(A)^-1 B for the nrhs columns of B, of which there is at least one.
 template <class T>
-void SolveLower(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
+void SolveGeneral(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
 
-/// B := op(U)^-1 B.
+/// B := (P L)^-1 B.
 template <class T>
-void SolveUpper(Op op, const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
+void SolveLower(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
+
+/// B := U^-1 B.
+template <class T>
+void SolveUpper(const GeneralFactors<T>& factors, int nrhs, T* b, int ldb);
 
 }  // namespace qlapack

@@ -1,4 +1,4 @@
-// ?GTSV: solves a general tridiagonal system.
+// ?GTSV: solves a general tridiagonal system. The subdiagonal takes the second superdiagonal of U.
 //
 // One right-hand side is eliminated along with the matrix; several go through the recorded steps
 // afterwards, side by side. Then X = U^-1 B.
@@ -9,6 +9,7 @@
 #include "frame/buffer.h"
 #include "lapack/tridiagonal_systems/elimination.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
+#include "lapack/tridiagonal_systems/substitution.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -31,26 +32,30 @@ int EliminateWithColumns(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t
   return elimination.Finish(row);
 }
 
-/// Solves A X = B; dl takes the second superdiagonal of U. Returns INFO.
+/// For one column of B. Returns INFO.
 template <class T>
-int Gtsv(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  using Steps = Elimination<T, AtZeroPivot::Stop>;
-  int info;
-  if (nrhs == 1) {
-    info = Eliminate(Steps{n, dl, d, du, dl, nullptr, nullptr, b});
-  } else {
-    const Buffer<T> multipliers = AllocateBuffer<T>(n);
-    const Buffer<int> pivots = AllocateBuffer<int>(n);
-    if (multipliers && pivots) {
-      info = Eliminate(Steps{n, dl, d, du, dl, multipliers.get(), pivots.get()});
-      const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
-      if (info == 0 || info == n) SolveLower(Op::None, factors, nrhs, b, ldb);
-    } else {
-      info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
-    }
-  }
+[[gnu::flatten]] int SolveOne(int n, T* dl, T* d, T* du, T* x) {
+  const int info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, nullptr, nullptr, x});
   const GeneralFactors<T> upper = {n, nullptr, d, du, dl, nullptr};
-  if (info == 0) SolveUpper(Op::None, upper, nrhs, b, ldb);
+  if (info == 0) SolveColumn(UpperSweep<Op::None, T, Divisor<T>>(upper), x);
+  return info;
+}
+
+/// For several ones, or none.
+template <class T>
+int SolveSeveral(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
+  constexpr int kFew = 128;
+  const ShortBuffer<T, kFew> multipliers(n);
+  const ShortBuffer<int, kFew> pivots(n);
+  const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
+  int info;
+  if (multipliers && pivots) {
+    info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers.get(), pivots.get()});
+    if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
+  } else {
+    info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+  }
+  if (info == 0) SolveUpper(factors, nrhs, b, ldb);
   return info;
 }
 
@@ -59,7 +64,8 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
   const bool isValid = CheckArguments<T>("GTSV", info, {n, nrhs, dl, d, du, b, ldb}, [&] {
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *ldb < std::max(1, *n) ? 7 : 0;
   });
-  if (isValid && *n > 0) *info = Gtsv(*n, *nrhs, dl, d, du, b, *ldb);
+  if (!isValid || *n == 0) return;
+  *info = *nrhs == 1 ? SolveOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);
 }
 
 }  // namespace

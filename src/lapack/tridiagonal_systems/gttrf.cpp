@@ -8,7 +8,7 @@ namespace qlapack {
 namespace {
 
 template <class T>
-void Gttrf(const int* n, T* dl, T* d, T* du, T* du2, int* ipiv, int* info) {
+[[gnu::flatten]] void Gttrf(const int* n, T* dl, T* d, T* du, T* du2, int* ipiv, int* info) {
   const bool isValid =
       CheckArguments<T>("GTTRF", info, {n, dl, d, du, du2, ipiv}, [&] { return *n < 0 ? 1 : 0; });
   if (!isValid || *n == 0) return;

@@ -25,16 +25,8 @@ void Gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const 
   if (badValue != 0) return ReportValue(RoutineName<T>("GTTS2"), badValue);
   if (*n == 0 || *nrhs == 0) return;
 
-  const GeneralFactors<T> factors = {*n, dl, d, du, du2, ipiv};
   constexpr Op kOps[] = {Op::None, Op::Transpose, Op::ConjTranspose};
-  const Op op = kOps[*itrans];
-  if (op == Op::None) {
-    SolveLower(op, factors, *nrhs, b, *ldb);
-    SolveUpper(op, factors, *nrhs, b, *ldb);
-  } else {
-    SolveUpper(op, factors, *nrhs, b, *ldb);
-    SolveLower(op, factors, *nrhs, b, *ldb);
-  }
+  SolveGeneral(kOps[*itrans], {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
 }
 
 namespace {
@@ -50,9 +42,8 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
                : *ldb < std::max(1, *n) ? 10
                                         : 0;
       });
-  if (!isValid) return;
-  const int itrans = IsOneOf(trans, "N") ? 0 : IsOneOf(trans, "T") ? 1 : 2;
-  Gtts2(&itrans, n, nrhs, dl, d, du, du2, ipiv, b, ldb);
+  if (!isValid || *n == 0 || *nrhs == 0) return;
+  SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
 }
 
 }  // namespace

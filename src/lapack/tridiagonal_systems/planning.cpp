@@ -8,11 +8,6 @@
 namespace qlapack {
 namespace {
 
-/// So many unknowns take as long as it takes to start threads.
-constexpr int kTooFewToShare = 16384;
-
-bool IsTooSmallToShare(int n, int columns) { return std::int64_t{n} * columns <= kTooFewToShare; }
-
 RowPlan PlanRows(int n, int columns, int bytesPerRow) {
   constexpr std::int64_t kMostBytesOfChunk = 2 << 20;  // it is read twice, so it has to stay cached
   const int worth =
@@ -32,11 +27,10 @@ int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits) {
 }
 
 int ThreadsForColumns(int n, int columns) {
-  return IsTooSmallToShare(n, columns) ? 1 : std::min(OrvGetMaxThreads(), columns);
+  return IsSmall(n, columns) ? 1 : std::min(OrvGetMaxThreads(), columns);
 }
 
 ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement) {
-  if (IsTooSmallToShare(n, nrhs)) return {1, nrhs, {1, 1}};
   // Many columns left over are as well taken whole.
   const auto areFewFor = [](int columns, int threads) { return columns <= 0.67 * threads; };
   const int left = nrhs % std::max(OrvGetMaxThreads(), 1);

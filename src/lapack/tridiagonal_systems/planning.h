@@ -6,6 +6,12 @@
 
 namespace qlapack {
 
+/// So many unknowns take as long as it takes to start threads.
+constexpr int kTooFewToShare = 16384;
+
+/// Whether one thread is to solve n equations for so many columns.
+inline bool IsSmall(int n, int columns) { return std::int64_t{n} * columns <= kTooFewToShare; }
+
 /// Threads for so many rows: 1, 8, 12 or 24 up to the limits given, else all that the call may use,
 /// and never more than those. The limits are as measured on machines with 24 to 96 AArch64 cores.
 int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits);

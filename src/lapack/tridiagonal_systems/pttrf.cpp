@@ -74,7 +74,7 @@ int Factor(int n, Real<T>* d, T* e) {
 }
 
 template <class T>
-void Pttrf(const int* n, Real<T>* d, T* e, int* info) {
+[[gnu::flatten]] void Pttrf(const int* n, Real<T>* d, T* e, int* info) {
   const bool isValid = CheckArguments<T>("PTTRF", info, {n, d, e}, [&] { return *n < 0 ? 1 : 0; });
   if (isValid && *n > 0) *info = Factor(*n, d, e);
 }

@@ -16,14 +16,17 @@ namespace {
 /// Solves with A = L D L^H and e the subdiagonal of L; conjugated: with A = U^H D U and e the
 /// superdiagonal of U.
 template <bool conjugated, class T>
-void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b, const int* ldb) {
+[[gnu::flatten]] void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b,
+                            const int* ldb) {
   if (*n <= 0 || *nrhs <= 0) return;
-  SolveSweep(PositiveForwardSweep<T, conjugated>(*n, e), *nrhs, b, *ldb);
+  const PositiveForwardSweep<T, conjugated> forwards(*n, e);
   if (*nrhs == 1) {
-    SolveSweep(PositiveBackwardSweep<T, conjugated, Divisor<Real<T>>>(*n, d, e), 1, b, *ldb);
+    SolveColumn(forwards, b);
+    SolveColumn(PositiveBackwardSweep<T, conjugated, Divisor<Real<T>>>(*n, d, e), b);
   } else {
-    SolveSweep(PositiveBackwardSweep<T, conjugated, SharedDivisor<Real<T>>>(*n, d, e), *nrhs, b,
-               *ldb);
+    SolveColumns(forwards, *nrhs, b, *ldb);
+    SolveColumns(PositiveBackwardSweep<T, conjugated, SharedDivisor<Real<T>>>(*n, d, e), *nrhs, b,
+                 *ldb);
   }
 }
 

@@ -180,12 +180,13 @@ State RunInChunks(const Recurrence& recurrence, const ChunkRecords<Recurrence, S
   return last;
 }
 
-/// Runs all steps, on several threads if that is sooner done. Returns the last state.
+constexpr int kFewSteps = 5120;  ///< too few to be shared
+
 template <class Recurrence>
-auto Run(const Recurrence& recurrence) {
+[[gnu::noinline]] auto RunMany(const Recurrence& recurrence) {
   using State = decltype(recurrence.Start(0));
   const std::int64_t steps = recurrence.Steps();
-  const int threads = ThreadsFor(steps, {5120, 10240, 51200, 1048576});
+  const int threads = ThreadsFor(steps, {kFewSteps, 10240, 51200, 1048576});
   if (threads == 1) return RunAlone(recurrence);
 
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
@@ -193,6 +194,12 @@ auto Run(const Recurrence& recurrence) {
   const ChunkRecords<Recurrence, State> records(steps, threads);
   if (!records.chunks || !records.saved) return RunAlone(recurrence);
   return RunInChunks(recurrence, records, threads, memory);
+}
+
+/// Runs all steps, on several threads if that is sooner done. Returns the last state.
+template <class Recurrence>
+auto Run(const Recurrence& recurrence) {
+  return recurrence.Steps() <= kFewSteps ? RunAlone(recurrence) : RunMany(recurrence);
 }
 
 }  // namespace qlapack

@@ -294,7 +294,10 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
 
 /// Solves the nrhs columns of B.
 template <class Sweep, class T>
-void SolveSweep(const Sweep& sweep, int nrhs, T* b, std::int64_t ldb) {
+[[gnu::noinline]] void SolveColumns(const Sweep& sweep, int nrhs, T* b, std::int64_t ldb) {
+  if (IsSmall(sweep.Steps(), nrhs)) {
+    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, {0, nrhs}, b, ldb);
+  }
   const ColumnPlan plan = PlanColumns(sweep.Steps(), nrhs, Sweep::kBytesPerStep, sizeof(T));
   OnTeam(plan.threads, [&](int member, int members) {
     const Range columns = Share(plan.whole, members, member);
@@ -303,6 +306,13 @@ void SolveSweep(const Sweep& sweep, int nrhs, T* b, std::int64_t ldb) {
   if (plan.whole < nrhs) {
     SubstituteByRows(sweep, plan.rows, nrhs - plan.whole, b + plan.whole * ldb, ldb);
   }
+}
+
+/// The same for a single one; if it is short, at once.
+template <class Sweep, class T>
+void SolveColumn(const Sweep& sweep, T* b) {
+  if (!IsSmall(sweep.Steps(), 1)) return SolveColumns(sweep, 1, b, sweep.Steps());
+  Substitute<1>(sweep, {0, sweep.Steps()}, Before::Zero, b, 0);
 }
 
 }  // namespace qlapack

@@ -44,7 +44,7 @@ class UpperSweep {
  private:
   static T Coefficient(T x) { return op == Op::ConjTranspose ? Conj(x) : x; }
 
-  GeneralFactors<T> f_;
+  const GeneralFactors<T>& f_;
 };
 
 /// L X = B, with L the unit lower factor of a positive definite tridiagonal matrix, or its
