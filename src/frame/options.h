@@ -31,10 +31,12 @@ const T* AddressOf(const CblasScalar<T>& scalar) {
   }
 }
 
-/// Whether a caller's option is one of these letters, in either case.
-inline bool IsOneOf(const char* option, std::string_view letters) {
-  for (const char& letter : letters) {
-    if (Lsame(option, &letter)) return true;
+/// Whether a caller's option is one of these capital letters, in either case. A small call has no
+/// time to ask the service library.
+constexpr bool IsOneOf(const char* option, std::string_view letters) {
+  constexpr int kCaseBit = 'a' ^ 'A';
+  for (const char letter : letters) {
+    if ((*option & ~kCaseBit) == letter) return true;
   }
   return false;
 }
@@ -46,12 +48,12 @@ constexpr Triangle Opposite(Triangle triangle) {
 
 /// The triangle that a checked option names.
 inline Triangle TriangleOf(const char* uplo) {
-  return Lsame(uplo, "U") ? Triangle::Upper : Triangle::Lower;
+  return IsOneOf(uplo, "U") ? Triangle::Upper : Triangle::Lower;
 }
 
 /// The operation that a checked option names.
 inline Op OpOf(const char* trans) {
-  return Lsame(trans, "N") ? Op::None : Lsame(trans, "T") ? Op::Transpose : Op::ConjTranspose;
+  return IsOneOf(trans, "N") ? Op::None : IsOneOf(trans, "T") ? Op::Transpose : Op::ConjTranspose;
 }
 
 constexpr CblasTransCode TransCodeOf(Op op) {

@@ -60,12 +60,23 @@ struct Run {
 struct SideBySide {
   static constexpr int kTogether = 1024;  // more than a vector holds
   std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i; }
+
+  static std::int64_t WidthOfNextStrip(std::int64_t left, std::int64_t widest) {
+    return std::min(left, widest);
+  }
 };
 template <int Parts>
 struct Apart {
   static constexpr int kTogether = Parts;
   std::ptrdiff_t distance;
   std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i / Parts * distance + i % Parts; }
+
+  /// A narrow strip takes as long as one of medium width, so all are alike.
+  static std::int64_t WidthOfNextStrip(std::int64_t left, std::int64_t widest) {
+    if (left <= widest) return left;
+    const std::int64_t strips = (left + widest - 1) / widest;
+    return (left / Parts + strips - 1) / strips * Parts;
+  }
 };
 
 /// As many numbers as fill the multiply-add units until the next rotation can begin.
@@ -108,29 +119,38 @@ void RotateStrip(Run<R> run, Place place) {
   Unroll<Count / kEach>([&](auto i) { store(h[i], run.held, i); });
 }
 
-/// Rotates the numbers `lanes` of each line, in strips that become narrower at the end.
-template <int Count, class R, class Place>
-void RotateLanes(const Sequence<R>& sequence, const Run<R>& run, Place place, Range lanes) {
-  const bool holdsX = sequence.HoldsX();
-  const auto rotate = sequence.HandsOn() ? holdsX ? RotateStrip<Count, true, true, R, Place>
-                                                  : RotateStrip<Count, false, true, R, Place>
-                      : holdsX ? RotateStrip<Count, true, false, R, Place>
-                                         : RotateStrip<Count, false, false, R, Place>;
-  for (; lanes.Count() >= Count; lanes.begin += Count) {
+/// Rotates the numbers `lanes` of each line, at most Count of them.
+template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
+void RotateFew(Run<R> run, Place place, Range lanes) {
+  constexpr int kNext = std::is_same_v<Place, SideBySide> ? Count / 2 : Count - Place::kTogether;
+  if (lanes.Count() >= Count) {
     Run<R> strip = run;
     strip.held += place(lanes.begin);
     strip.passing += place(lanes.begin);
-    rotate(strip, place);
+    RotateStrip<Count, HoldsX, HandsOn>(strip, place);
+    lanes.begin += Count;
   }
-  if constexpr (Count > 1) RotateLanes<Count / 2>(sequence, run, place, lanes);
+  if constexpr (kNext > 0) {
+    if (lanes.Count() > 0) RotateFew<kNext, HoldsX, HandsOn>(run, place, lanes);
+  }
+}
+
+/// Rotates the numbers `lanes` of each line, in strips.
+template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
+void RotateLanes(const Run<R>& run, Place place, Range lanes) {
+  while (lanes.Count() > 0) {
+    const std::int64_t width = Place::WidthOfNextStrip(lanes.Count(), Count);
+    RotateFew<Count, HoldsX, HandsOn>(run, place, {lanes.begin, lanes.begin + width});
+    lanes.begin += width;
+  }
 }
 
 /// Applies the whole sequence to the numbers `lanes` of the lines, which lie `distance` apart. A
 /// run is short enough for its lines to stay in the cache while all strips pass, and ends where a
 /// rotation turns nothing: that one may not even write what it reads.
-template <class R, class Place>
-void Rotate(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
-            Range lanes) {
+template <bool HoldsX, bool HandsOn, class R, class Place>
+void RotateInRuns(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
+                  Range lanes) {
   constexpr int kLongestRun = 32;
   const int step = sequence.Step();
   const int end = sequence.End();
@@ -148,14 +168,44 @@ void Rotate(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Plac
                         lines + sequence.Held(j) * distance,
                         lines + sequence.Passing(j) * distance,
                         step * distance};
-    RotateLanes<kWidestStrip<R, Place>>(sequence, run, place, lanes);
+    RotateLanes<kWidestStrip<R, Place>, HoldsX, HandsOn>(run, place, lanes);
     j = next;
   }
 }
 
-/// How many threads pay for an m x n matrix.
-int TunedThreads(std::int64_t m, std::int64_t n, int threads) {
-  return m * n < 100000 ? 1 : threads;
+/// One rotation after the other: a small matrix is done before others have looked for strips.
+template <class R>
+void RotateRowsPlainly(const Sequence<R>& sequence, R* a, std::ptrdiff_t lda,
+                       std::int64_t columns) {
+  for (int j = sequence.First(); j != sequence.End(); j += sequence.Step()) {
+    if (!sequence.Turns(j)) continue;
+    const R c = sequence.c[j], s = sequence.s[j];
+    R* x = a + std::min(sequence.Held(j), sequence.Passing(j));
+    R* y = a + std::max(sequence.Held(j), sequence.Passing(j));
+    for (std::int64_t i = 0; i < columns; ++i, x += lda, y += lda) {
+      const R newX = Fma(s, *y, c * *x);
+      *y = Fma(c, *y, -s * *x);
+      *x = newX;
+    }
+  }
+}
+
+template <class R, class Place>
+void Rotate(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
+            Range lanes) {
+  const auto rotate = sequence.HandsOn()  ? sequence.HoldsX() ? RotateInRuns<true, true, R, Place>
+                                                              : RotateInRuns<false, true, R, Place>
+                       : sequence.HoldsX() ? RotateInRuns<true, false, R, Place>
+                                          : RotateInRuns<false, false, R, Place>;
+  rotate(sequence, lines, distance, place, lanes);
+}
+
+/// How many threads pay for an m x n matrix. A small call doesn't ask how many there are.
+int ThreadsFor(std::int64_t m, std::int64_t n) {
+  const bool isSmall = m * n < 100000;
+  if (isSmall && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
+  const ThreadBudget budget = AskThreadBudget();
+  return TunedThreadRule(budget, isSmall ? 1 : budget.threads);
 }
 
 template <class T>
@@ -172,26 +222,31 @@ void Lasr(const char* side, const char* pivot, const char* direct, const int* m,
   if (badValue != 0) return ReportValue(RoutineName<T>("LASR"), badValue);
   if (*m == 0 || *n == 0) return;
 
-  const ThreadBudget budget = AskThreadBudget();
-  const int threads = TunedThreadRule(budget, TunedThreads(*m, *n, budget.threads));
   const bool isLeft = IsOneOf(side, "L");
   const Sequence<Real<T>> sequence = {IsOneOf(pivot, "V")   ? 'V'
                                       : IsOneOf(pivot, "T") ? 'T'
                                                             : 'B',
                                       IsOneOf(direct, "F"), (isLeft ? *m : *n) - 1, c, s};
+  constexpr int kFewColumns = 16;
   // A rotation treats the parts of a complex number alike.
   constexpr int kParts = kIsComplex<T> ? 2 : 1;
   auto* const parts = reinterpret_cast<Real<T>*>(a);
   const std::ptrdiff_t column = std::ptrdiff_t{*lda} * kParts;
-  OnWorkers(threads, [&](int member, int members) {
+  const auto rotate = [&](Range lanes) {
     if (isLeft) {
-      const Range lanes = ShareInUnits(std::int64_t{*n} * kParts, 8, members, member);
       Rotate(sequence, parts, kParts, Apart<kParts>{column}, lanes);
     } else {
-      const Range lanes =
-          ShareInUnits(std::int64_t{*m} * kParts, 128 / sizeof(*c), members, member);
       Rotate(sequence, parts, column, SideBySide{}, lanes);
     }
+  };
+  const std::int64_t lanes = std::int64_t{isLeft ? *n : *m} * kParts;
+  const int threads = ThreadsFor(*m, *n);
+  if (threads == 1 && isLeft && !kIsComplex<T> && lanes <= kFewColumns) {
+    return RotateRowsPlainly(sequence, parts, column, lanes);
+  }
+  if (threads == 1) return rotate({0, lanes});
+  OnWorkers(threads, [&](int member, int members) {
+    rotate(ShareInUnits(lanes, isLeft ? 8 : 128 / sizeof(*c), members, member));
   });
 }
 

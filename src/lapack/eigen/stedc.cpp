@@ -37,7 +37,7 @@ bool CheckStedc(const char* compz, const int* n, const R* d, const R* e, const R
       {{3, d}, {4, e}, {5, z}}, info, [&](bool) {
         if (!IsOneOf(compz, "NVI")) return 1;
         if (*n < 0) return 2;
-        if (*ldz < 1 || (!Lsame(compz, "N") && *ldz < *n)) return 6;
+        if (*ldz < 1 || (!IsOneOf(compz, "N") && *ldz < *n)) return 6;
         const StedcSizes least = SizesForStedc(compz, *n);
         *work = WorkspaceAnswer<R>(least.work);
         *iwork = static_cast<int>(least.iwork);
@@ -121,9 +121,9 @@ int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int thr
 }  // namespace
 
 StedcSizes SizesForStedc(const char* compz, std::int64_t n) {
-  if (n <= 1 || Lsame(compz, "N")) return {};
+  if (n <= 1 || IsOneOf(compz, "N")) return {};
   if (n <= kLargestLeaf) return {2 * (n - 1), 1};
-  if (Lsame(compz, "I")) return {1 + 4 * n + n * n, 3 + 5 * n};
+  if (IsOneOf(compz, "I")) return {1 + 4 * n + n * n, 3 + 5 * n};
   const std::int64_t levels = std::bit_width(static_cast<std::uint64_t>(n - 1));
   return {1 + 3 * n + 2 * n * levels + 4 * n * n, 6 + 6 * n + 5 * n * levels};
 }
@@ -132,7 +132,7 @@ template <class R>
 void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R* work,
            const int* lwork, int* iwork, const int* liwork, int* info) {
   if (!CheckStedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info)) return;
-  if (!Lsame(compz, "I")) {
+  if (!IsOneOf(compz, "I")) {
     return fortran::stedc<R>(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, 1);
   }
   if (*n <= kLargestLeaf) {

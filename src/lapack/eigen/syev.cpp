@@ -39,7 +39,7 @@ bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, con
 template <class T>
 int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<T>* w, T* work,
                  int lwork, Real<T>* rwork, const Reduction& plan) {
-  const bool wantsVectors = Lsame(jobz, "V");
+  const bool wantsVectors = IsOneOf(jobz, "V");
 
   // 1. Scale.
   const Real<T> factor = ScaleIntoRange(TriangleOf(uplo), n, a, lda);
@@ -82,7 +82,7 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
   } else if (n == 1) {
     *w = std::real(*a);
     *work = kVectorsInWork;
-    if (Lsame(jobz, "V")) *a = 1;
+    if (IsOneOf(jobz, "V")) *a = 1;
   } else if (n > 1) {
     *info = SolveInSteps(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
                          *lwork >= optimum ? plan : Reduction{.stages = 1});

@@ -85,7 +85,7 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   int info = 0;
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
 
-  if (SyevPathSelect<T>(Lsame(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
+  if (SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
     fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
                              &reflectors, &query, &work, &query, &info, 1, 1);
     if (info == 0 && isInt(reflectors) && isInt(work)) {

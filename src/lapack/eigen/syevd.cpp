@@ -85,7 +85,7 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
     if (*x.n < 0) return 3;
     if (*x.lda < std::max(1, *x.n)) return 5;
     if (isQuery) return 0;
-    const Workspace least = LeastWorkspace<T>(Lsame(x.jobz, "V"), *x.n);
+    const Workspace least = LeastWorkspace<T>(IsOneOf(x.jobz, "V"), *x.n);
     if (*x.lwork < least.work) return 8;
     if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
     return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
@@ -151,7 +151,7 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalForm<T>& t, T*
 template <class T>
 void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, std::int64_t lwork) {
   const std::int64_t n = *x.n;
-  const bool wantsVectors = Lsame(x.jobz, "V");
+  const bool wantsVectors = IsOneOf(x.jobz, "V");
 
   // 1. Scale.
   const Real<T> factor = ScaleIntoRange(TriangleOf(x.uplo), n, x.a, *x.lda);
@@ -191,7 +191,7 @@ template <class T>
 void Syevd(const SyevdArguments<T>& x) {
   if (!CheckSyevd(x)) return;
   const std::int64_t n = *x.n;
-  const bool wantsVectors = Lsame(x.jobz, "V");
+  const bool wantsVectors = IsOneOf(x.jobz, "V");
   const Workspace least = LeastWorkspace<T>(wantsVectors, n);
   if (n <= 1) {
     if (x.IsQuery()) return x.Answer(least.work, least.rwork, least.iwork);
