@@ -222,6 +222,28 @@ TYPED_TEST(EigenDrivers, EndWithNaN) {
   }
 }
 
+TYPED_TEST(EigenDrivers, KeepTheSmallValuesOfGradedMatrices) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const int n = 120;
+  TestMatrix<T> a(n, n, n);
+  for (int i = 0; i < n; ++i) {
+    const R size = std::pow(R(10), R(-30) * i / n);
+    a(i, i) = size;
+    if (i > 0) a(i, i - 1) = a(i - 1, i) = size / 2;
+  }
+  for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+    std::vector<R> smallest;
+    for (const int threads : {1, 4}) {
+      const probes::Threads scope(threads);
+      smallest.push_back(Solve(driver, "N", "L", a, Query(driver, "N", n)).values[0]);
+    }
+    smallest.push_back(Solve(Syev<T>, "V", "L", a, Query(Syev<T>, "V", n)).values[0]);
+    for (const R value : smallest) EXPECT_NEAR(value / smallest[0], 1, 1e-4) << smallest[0];
+    EXPECT_GT(smallest[0], R(1e-31));
+  }
+}
+
 TYPED_TEST(EigenDrivers, ChooseTheReduction) {
   using T = TypeParam;
   const int values = PerPrecision<T>(8000, 6000, 6000, 4000);

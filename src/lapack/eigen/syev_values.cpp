@@ -3,6 +3,9 @@
 //
 //     p(0) = d(0) - x,   p(i) = d(i) - x - e(i-1)^2 / p(i-1).
 //
+// The intervals are halved by the count of numbers in them, so each eigenvalue is found to its last
+// digits, however small it is beside the others.
+//
 // That takes more operations than the QL iteration of ?STERF, where each one waits for the last.
 // But many x can be tried at once, in the lanes of vectors and by all threads.
 
@@ -11,7 +14,9 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdint>
 #include <limits>
+#include <type_traits>
 
 #include "frame/buffer.h"
 #include "lapack/eigen/steqr.h"
@@ -26,20 +31,31 @@ constexpr int kVectors = 4;
 template <class R>
 constexpr int kBatch = kVectors* kLanes<R>;
 
+/// Numbers by their places in the order of all of them, and back.
+template <class R>
+using Place = std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>;
+template <class R>
+Place<R> PlaceOf(R x) {
+  const auto bits = std::bit_cast<Place<R>>(x);
+  return bits < 0 ? std::numeric_limits<Place<R>>::min() - bits : bits;
+}
+template <class R>
+R NumberAt(Place<R> place) {
+  return std::bit_cast<R>(place < 0 ? std::numeric_limits<Place<R>>::min() - place : place);
+}
+
 template <class R>
 class Bisection {
  public:
-  /// Squares the entries of e.
-  Bisection(int n, R* d, R* e) : n_(n), d_(d), squares_(e) {
+  /// Takes the squares of e, of which none is zero.
+  Bisection(int n, const R* d, const R* squares) : n_(n), d_(d), squares_(squares) {
     low_ = high_ = d[0];
-    R largestSquare = 0;
     for (int i = 0; i < n; ++i) {
-      const R besides = (i > 0 ? std::abs(e[i - 1]) : 0) + (i < n - 1 ? std::abs(e[i]) : 0);
+      const R besides =
+          (i > 0 ? std::sqrt(squares[i - 1]) : 0) + (i < n - 1 ? std::sqrt(squares[i]) : 0);
       low_ = std::min(low_, d[i] - besides);
       high_ = std::max(high_, d[i] + besides);
     }
-    for (int i = 0; i < n - 1; ++i) largestSquare = std::max(largestSquare, e[i] *= e[i]);
-    least_ = std::numeric_limits<R>::min() * std::max(R(1), largestSquare);
   }
 
   /// Cuts the range of all eigenvalues into `cells`, a power of two, and counts those below the end
@@ -72,41 +88,41 @@ class Bisection {
 
   /// Eigenvalue number j is below x if more than j are.
   void FindBatch(int first, R* values) const {
-    constexpr int kDigits = std::numeric_limits<R>::digits;
-    R low[kBatch<R>], high[kBatch<R>], middle[kBatch<R>];
-    int below[kBatch<R>];
+    Place<R> low[kBatch<R>], high[kBatch<R>];
+    Place<R> widest = 0;
     for (int k = 0; k < kBatch<R>; ++k) {
       const int cell = std::upper_bound(counts_, counts_ + cells_ - 1, first + k) - counts_;
-      low[k] = EndOfCell(cell - 1);
-      high[k] = EndOfCell(cell);
+      low[k] = PlaceOf(EndOfCell(cell - 1));
+      high[k] = PlaceOf(EndOfCell(cell));
+      widest = std::max(widest, high[k] / 2 - low[k] / 2);
     }
-    for (int bit = std::bit_width(static_cast<unsigned>(cells_)); bit <= kDigits + 2; ++bit) {
-      for (int k = 0; k < kBatch<R>; ++k) middle[k] = (low[k] + high[k]) / 2;
+    for (; widest > 0; widest /= 2) {
+      R middle[kBatch<R>];
+      int below[kBatch<R>];
+      const auto middleOf = [&](int k) { return low[k] + (high[k] / 2 - low[k] / 2); };
+      for (int k = 0; k < kBatch<R>; ++k) middle[k] = NumberAt<R>(middleOf(k));
       CountBelow(middle, below);
-      for (int k = 0; k < kBatch<R>; ++k) (below[k] > first + k ? high : low)[k] = middle[k];
+      for (int k = 0; k < kBatch<R>; ++k) (below[k] > first + k ? high : low)[k] = middleOf(k);
     }
-    for (int k = 0; k < std::min(kBatch<R>, n_ - first); ++k) {
-      values[first + k] = (low[k] + high[k]) / 2;
-    }
+    for (int k = 0; k < std::min(kBatch<R>, n_ - first); ++k)
+      values[first + k] = NumberAt<R>(high[k]);
   }
 
+  /// A pivot may be zero: the next one is infinite then, and the one behind that is right again.
   void CountBelow(const R* x, int* below) const {
     using Lanes = decltype(Wide<R>() < Wide<R>());  // -1 where true
     Wide<R> points[kVectors], pivots[kVectors];
     Lanes counts[kVectors] = {};
-    const Wide<R> zero = {}, least = Broadcast(least_);
     for (int v = 0; v < kVectors; ++v) {
       points[v] = Load(x + v * kLanes<R>);
-      pivots[v] = zero + 1;
+      pivots[v] = Broadcast(R(1));
     }
     for (int i = 0; i < n_; ++i) {
       const Wide<R> d = Broadcast(d_[i]);
       const Wide<R> square = Broadcast(i == 0 ? R(0) : squares_[i - 1]);
       Unroll<kVectors>([&](auto v) {
-        const Wide<R> pivot = d - points[v] - square / pivots[v];
-        const Lanes isTiny = (pivot < least) & (pivot > -least);
-        pivots[v] = isTiny ? -least : pivot;
-        counts[v] += pivots[v] < zero;
+        pivots[v] = d - points[v] - square / pivots[v];
+        counts[v] += pivots[v] < 0;
       });
     }
     for (int k = 0; k < kBatch<R>; ++k) below[k] = -counts[k / kLanes<R>][k % kLanes<R>];
@@ -117,10 +133,25 @@ class Bisection {
   const R* const squares_;
   R low_;
   R high_;
-  R least_;  ///< of all sizes a pivot may have, lest a quotient overflows
   int cells_ = 0;
   int* counts_ = nullptr;
 };
+
+/// Scales the matrix by a power of two, lest the squares of small entries vanish, and squares e.
+/// None may become zero. Returns the factor that scales back.
+template <class R>
+R SquareForBisection(int n, R* d, R* e) {
+  constexpr int kExponent = std::numeric_limits<R>::max_exponent / 2 - 4;
+  R norm = std::abs(d[n - 1]);
+  for (int i = 0; i < n - 1; ++i) norm = std::max({norm, std::abs(d[i]), std::abs(e[i])});
+  const int exponent = std::clamp(kExponent - std::ilogb(norm), -kExponent, kExponent);
+  const R factor = std::scalbn(R(1), exponent);
+  for (int i = 0; i < n; ++i) d[i] = d[i] * factor + 0;  // no negative zero
+  for (int i = 0; i < n - 1; ++i) {
+    e[i] = std::max((e[i] * factor) * (e[i] * factor), std::numeric_limits<R>::min());
+  }
+  return 1 / factor;
+}
 
 /// Whether the matrix is one block of finite numbers.
 template <class R>
@@ -144,10 +175,11 @@ int FindEigenvalues(int n, R* d, R* e) {
     const Buffer<int> counts = AllocateBuffer<int>(cells);
     const Buffer<R> values = AllocateBuffer<R>(n);
     if (counts && values) {
+      const R back = SquareForBisection(n, d, e);
       Bisection<R> bisection(n, d, e);
       bisection.CountInCells(cells, counts.get(), threads);
       bisection.FindValues(values.get(), threads);
-      std::copy_n(values.get(), n, d);
+      for (int i = 0; i < n; ++i) d[i] = values[i] * back;
       return 0;
     }
   }
