@@ -265,10 +265,37 @@ TYPED_TEST(EigenDrivers, TellTheirWorkspace) {
     EXPECT_EQ(lengths.rwork, 20401);
   }
   EXPECT_EQ(Query<T>(Syev<T>, "V", 0).work, 1);
+
+  // What a query answers can be said in the call.
+  const int large = 32768, query = -1;
+  T work = 0;
+  Real<T> rwork = 0;
+  int iwork = 0, info = 99;
+  Syevd<T>(
+      {"N", "L", &large, nullptr, &large, nullptr, &work, &query, &rwork, &query, &iwork, &query},
+      &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_LT(std::real(work), 0x1p31);
+  EXPECT_LT(rwork, 0x1p31);
   if constexpr (std::is_same_v<T, double>) {
     EXPECT_EQ(Query<T>(Syev<T>, "N", 100).work, 1096);
     EXPECT_EQ(Query<T>(Syev<T>, "N", 5999).work, 611934);
     EXPECT_EQ(Query<T>(Syev<T>, "N", 6000).work, 1976448);
+  }
+}
+
+TYPED_TEST(EigenDrivers, TellTheirWorkspaceAfterTheSmallestCallsToo) {
+  using T = TypeParam;
+  const int one = 1;
+  for (const int n : {0, 1}) {
+    T a = 3, work = 7;
+    Real<T> w = 0, rwork = 7;
+    int iwork = 7, info = 99;
+    Syevd<T>({"V", "L", &n, &a, &one, &w, &work, &one, &rwork, &one, &iwork, &one}, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(work, T(1));
+    EXPECT_EQ(iwork, 1);
+    EXPECT_EQ(w, n == 0 ? 0 : 3);
   }
 }
 

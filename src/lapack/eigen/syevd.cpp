@@ -7,13 +7,13 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/workspace.h"
-#include "gemm/gemm.h"
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev_steps.h"
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
+#include "tiles/view.h"
 
 namespace qlapack {
 namespace {
@@ -70,10 +70,10 @@ struct SyevdArguments {
     return asks(lwork) || asks(lrwork) || asks(liwork);
   }
 
-  void Answer(std::int64_t work, std::int64_t rwork, std::int64_t iwork) const {
-    *this->work = WorkspaceAnswer<T>(work);
-    if constexpr (kIsComplex<T>) *this->rwork = WorkspaceAnswer<Real<T>>(rwork);
-    *this->iwork = static_cast<int>(iwork);
+  void Answer(const Workspace& lengths) const {
+    *work = WorkspaceAnswer<T>(lengths.work);
+    if constexpr (kIsComplex<T>) *rwork = WorkspaceAnswer<Real<T>>(lengths.rwork);
+    *iwork = static_cast<int>(lengths.iwork);
   }
 };
 
@@ -173,8 +173,9 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
 
   // 4. Transform back: the vectors of A are Q S.
   if (wantsVectors && plan.stages == 2) {
-    GemmComputeWrapper(kPackedNone, kNoTrans, kNoTrans, n, n, n, q, n, z, n, x.a, *x.lda, T(1),
-                       T(0));
+    const int order = n;
+    MultiplyOnAllThreads<T>(1, {q, order, order, order}, {z, order, order, order}, 0,
+                            {x.a, order, order, *x.lda});
   } else if (wantsVectors) {
     // The least WORK of a complex matrix has no room left, but RWORK has.
     T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
@@ -194,16 +195,19 @@ void Syevd(const SyevdArguments<T>& x) {
   const bool wantsVectors = IsOneOf(x.jobz, "V");
   const Workspace least = LeastWorkspace<T>(wantsVectors, n);
   if (n <= 1) {
-    if (x.IsQuery()) return x.Answer(least.work, least.rwork, least.iwork);
-    if (n == 0) return;
-    *x.w = std::real(*x.a);
-    if (wantsVectors) *x.a = 1;
-    return;
+    if (!x.IsQuery() && n == 1) {
+      *x.w = std::real(*x.a);
+      if (wantsVectors) *x.a = 1;
+    }
+    return x.Answer(least);
   }
   const Reduction plan = PlanReduction<T>(x.jobz, x.uplo, n);
   const Workspace best = BestWorkspace<T>(least, plan, n);
-  const std::int64_t answer = best.work <= std::numeric_limits<int>::max() ? best.work : least.work;
-  if (x.IsQuery()) return x.Answer(answer, best.rwork, best.iwork);
+  const auto ifInt = [](std::int64_t length, std::int64_t orElse) {  // callers can't say more
+    return length <= std::numeric_limits<int>::max() ? length : orElse;
+  };
+  Workspace answer = {ifInt(best.work, least.work), ifInt(best.rwork, least.rwork), best.iwork};
+  if (x.IsQuery()) return x.Answer(answer);
 
   const Buffer<T> own = *x.lwork < best.work ? AllocateBuffer<T>(best.work) : nullptr;
   if (own) {
@@ -212,7 +216,8 @@ void Syevd(const SyevdArguments<T>& x) {
     const bool isEnough = *x.lwork >= best.work;
     SolveInSteps(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
   }
-  x.Answer(answer, best.rwork, least.iwork);
+  answer.iwork = least.iwork;
+  x.Answer(answer);
 }
 
 }  // namespace
