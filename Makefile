@@ -3,6 +3,7 @@
 # make demo      solve something, beside the reference LAPACK
 # make bench     measure every routine: make bench ARGS="--threads 1,8 --sizes 2000 getrf gesv"
 # make tune      find the best settings for this machine: make tune ARGS="getri --sizes 500,2000"
+# make timeline  show what each thread does in a call: make timeline ARGS="dgetrf 5000"
 # make test      run the tests, also as AArch64 code
 # make sanitize  the tests under the address, undefined-behaviour and thread sanitizers
 # make install   build and install the libraries and headers (PREFIX=/usr/local)
@@ -11,7 +12,7 @@ PREFIX ?= /usr/local
 JOBS := $(shell nproc)
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
 
-.PHONY: demo bench tune test sanitize install clean
+.PHONY: demo bench tune timeline test sanitize install clean
 
 demo: build-native
 	@build/native/bin/qlapack-bench --demo
@@ -21,6 +22,11 @@ bench: build-native
 
 tune: build-native
 	@build/native/bin/qlapack-tune $(ARGS)
+
+timeline: setup-native
+	@cmake --preset native >/dev/null
+	@cmake --build --preset native --target qlapack-timeline >/dev/null
+	@build/native/bin/qlapack-timeline $(ARGS)
 
 test: $(TARGETS:%=test-%)
 sanitize: test-asan test-tsan

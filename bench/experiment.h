@@ -39,7 +39,10 @@ struct Routine {
 };
 
 /// All registered routines by name, without the precision letter.
-std::map<std::string, Routine>& Routines();
+inline std::map<std::string, Routine>& Routines() {
+  static std::map<std::string, Routine> routines;
+  return routines;
+}
 
 template <template <class> class OfType>
 struct Register {

@@ -1,6 +1,5 @@
 #include "measure.h"
 
-#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,7 +9,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -89,14 +87,6 @@ std::string OwnPath() {
   return std::string(path, std::max<ssize_t>(length, 0));
 }
 
-/// Linux shares the processors between sessions, whatever their processes' priorities are: one of
-/// its own, put first where that is allowed, keeps a busy machine out of the figures.
-void GetOutOfTheCrowd() {
-  prctl(PR_SET_PDEATHSIG, SIGKILL);  // an interrupt no longer reaches this process
-  setsid();
-  std::ofstream("/proc/self/autogroup") << -20;
-}
-
 [[noreturn]] void BecomeMeasuringProcess(const Case& what, const Library& library) {
   GetOutOfTheCrowd();
   const std::string program = OwnPath();
@@ -113,11 +103,6 @@ void GetOutOfTheCrowd() {
 }
 
 }  // namespace
-
-std::map<std::string, Routine>& Routines() {
-  static std::map<std::string, Routine> routines;
-  return routines;
-}
 
 const std::vector<Library>& Libraries() {
   static const std::vector<Library> libraries = {{"this library", QLAPACK_LIBRARY},

@@ -18,6 +18,7 @@
 #include "service/idle.h"
 #include "service/service.h"
 #include "threads/threads.h"
+#include "threads/timeline.h"
 
 namespace qlapack {
 
@@ -74,6 +75,7 @@ class Found {
 /// Looks until the graph has a task for the calling thread; none when the work is over.
 template <class Task, class Look>
 std::optional<Task> WaitForTask(Look look) {
+  const Activity waiting(activity::kWaiting);
   for (Idle idle;; idle()) {
     const Found<Task> found = look();
     if (found.IsFinal()) return found.TaskIfAny();
@@ -85,6 +87,7 @@ std::optional<Task> WaitForTask(Look look) {
 template <class Graph, class Run>
 void WorkOn(Graph& graph, Run run) {
   while (const auto task = graph.Next()) {
+    const Activity working(*task);
     run(*task);
     graph.Done(*task);
   }

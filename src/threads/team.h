@@ -7,6 +7,7 @@
 
 #include "service/service.h"
 #include "threads/threads.h"
+#include "threads/timeline.h"
 
 namespace qlapack {
 
@@ -20,7 +21,9 @@ struct Team {
 
   /// Returns once every member has called it.
   void Wait() const {
-    if (members > 1) BarrierWait(barrier, rank);
+    if (members == 1) return;
+    const Activity waiting(activity::kWaiting);
+    BarrierWait(barrier, rank);
   }
 };
 

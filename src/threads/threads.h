@@ -8,6 +8,7 @@
 
 #include "service/alone.h"
 #include "service/service.h"
+#include "threads/timeline.h"
 
 namespace qlapack {
 
@@ -64,6 +65,7 @@ void OnTeam(int threads, Work work) {
   if (threads <= 1) return work(0, 1);
 #pragma omp parallel num_threads(threads)
   {
+    const Activity member(activity::kOther);
     WorkAlone();
     work(omp_get_thread_num(), omp_get_num_threads());
   }
