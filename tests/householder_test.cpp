@@ -55,7 +55,8 @@ template <class T>
 Factored<T> ByTeam(TestMatrix<T> a, int members) {
   const int n = a.columns;
   TestMatrix<T> r(n, n, n, 7), t(n, n, n, 7);
-  std::vector<T> room(QrPanelRoom(n, members), std::numeric_limits<Real<T>>::quiet_NaN());
+  std::vector<T> room(QrPanelRoom<T>(a.rows, n, members),
+                      std::numeric_limits<Real<T>>::quiet_NaN());
   const QrPanel<T> panel = {a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()};
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
@@ -135,7 +136,8 @@ TYPED_TEST(Householder, BlockReflectorsAreThoseOfTheReference) {
     for (const char side : {'L', 'R'}) {
       const bool isLeft = side == 'L';
       std::vector<T> room(BlockReflector<T>::Room(kOrder, k)), work(2 * k * kOthers);
-      const BlockReflector<T> h(kOrder, k, v.data(), t.data.data(), !isLeft, room.data());
+      const BlockReflector<T> h(View<const T>{v.data(), kOrder, k, kOrder}, t.data.data(), !isLeft,
+                                room.data());
       for (const Op op : {Op::None, kAdjoint<T>}) {
         SCOPED_TRACE(testing::Message()
                      << direct << storev << ", side " << side << ", " << char(op));

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
+#include <cmath>
 #include <limits>
 
 #include "frame/reference.h"
@@ -137,21 +139,97 @@ TEST(QrOfDoubles, TellsItsWorkspace) {
   EXPECT_EQ(AskWorkspace(rq, 600, 900), 28800);
 }
 
-/// Single precision can't hold the squares of these columns.
-TEST(QrOfFloats, FactorsColumnsOfAnySize) {
+TYPED_TEST(Qr, FactorsSmallMatricesWithoutThreadsOrMemory) {
   const probes::Threads threads(4);
-  auto a = RandomMatrix<float>(600, 400, 600);
-  for (int i = 0; i < a.rows; ++i) {
-    a(i, 1) *= 1e10f;
-    a(i, 2) *= 1e30f;
+  const auto factor = [](const Routine<TypeParam>& routine, int m, int n) {
+    const auto a = RandomMatrix<TypeParam>(m, n, m + 1);
+    probes::TakeRegions();
+    probes::FailAllocationsFrom(1);
+    const auto actual = Factor(routine, routine.own, a);
+    EXPECT_EQ(probes::StopFailing(), 0);
+    EXPECT_EQ(probes::TakeRegions(), 0);
+    const auto expected = Factor(routine, routine.reference, a);
+    EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+  };
+  for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
+    for (const int n : {1, 2, 3, 4, 5, 7, 8, 9, 12, 16, 17, 25, 33, 50}) {
+      SCOPED_TRACE(testing::Message() << routine.name << ", " << n);
+      factor(routine, n, n);
+      factor(routine, n, 2 * n + 3);
+      factor(routine, 2 * n + 3, n);
+    }
   }
-  const Routine<float>& qr = kRoutines<float>[0];
-  const auto expected = Factor(qr, qr.reference, a), actual = Factor(qr, qr.own, a);
-  for (int j = 0; j < a.columns; ++j) {
-    const auto column = [&](const TestMatrix<float>& x) {
-      return std::vector<float>(&x.data[j * a.ld], &x.data[j * a.ld] + a.ld);
-    };
-    EXPECT_LE(Difference(column(actual.a), column(expected.a)), kRounding) << "column " << j;
+}
+
+TYPED_TEST(Qr, AsksForWorkspaceThatSuffices) {
+  struct Shape {
+    int m, n;
+  };
+  for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
+    for (const auto [m, n] : {Shape{0, 0}, {0, 700}, {700, 0}, {30, 0}, {0, 30}, {1, 7}, {7, 1}}) {
+      EXPECT_GE(AskWorkspace(routine, m, n), std::max(1, routine.isRow ? m : n))
+          << routine.name << ", " << m << " x " << n;
+    }
+  }
+}
+
+/// Elements whose squares are too large or too small, also beside others. A program may trap
+/// overflow.
+TYPED_TEST(Qr, FactorsColumnsOfAnySize) {
+  using R = Real<TypeParam>;
+  constexpr R kLargest = std::numeric_limits<R>::max(), kLeast = std::numeric_limits<R>::min();
+  const R sizes[] = {1,
+                     kLargest / 1000,
+                     std::sqrt(kLargest) * 10,
+                     std::sqrt(kLeast) / 10,
+                     std::pow(kLeast, R(0.8)),
+                     kLeast * 1000};
+  struct Shape {
+    int m, n;
+  };
+  const Routine<TypeParam>& qr = kRoutines<TypeParam>[0];
+  for (const auto [m, n] : {Shape{9, 6}, {100, 40}, {40, 100}, {600, 400}, {3000, 60}}) {
+    SCOPED_TRACE(testing::Message() << m << " x " << n);
+    const auto plain = RandomMatrix<TypeParam>(m, n, m);
+    auto a = plain;
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < m; ++i) a(i, j) *= sizes[j % std::size(sizes)];
+    }
+    const auto expected = Factor(qr, qr.reference, plain);
+    std::feclearexcept(FE_OVERFLOW);
+    const auto actual = Factor(qr, qr.own, a);
+    EXPECT_EQ(std::fetestexcept(FE_OVERFLOW), 0);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    for (int j = 0; j < n; ++j) {
+      std::vector<TypeParam> r, expectedR;
+      for (int i = 0; i <= std::min(j, m - 1); ++i) {
+        r.push_back(actual.a(i, j) / sizes[j % std::size(sizes)]);
+        expectedR.push_back(expected.a(i, j));
+      }
+      EXPECT_LE(Difference(r, expectedR), kRounding) << "column " << j;
+    }
+  }
+}
+
+/// A reflector I - tau v v^H is unitary if |tau|^2 v^H v = 2 Re tau. Long sums have to be exact
+/// enough for that.
+TYPED_TEST(Qr, LeavesUnitaryReflectorsInLongMatrices) {
+  const probes::Threads threads(4);
+  const int m = 300000, n = 10;
+  auto a = RandomMatrix<TypeParam>(m, n, m);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < m; ++i) a(i, j) *= std::pow(1e-10, double(i) / m);
+  }
+  const auto [factors, tau, workspace] =
+      Factor(kRoutines<TypeParam>[0], kRoutines<TypeParam>[0].own, a);
+  for (int j = 0; j < n; ++j) {
+    long double square = 1;
+    for (int i = j + 1; i < m; ++i)
+      square += std::norm(std::complex<double>(factors.data[i + std::int64_t{j} * m]));
+    const double error = std::norm(std::complex<double>(tau[j])) * square - 2 * std::real(tau[j]);
+    EXPECT_LE(std::abs(error) / std::numeric_limits<Real<TypeParam>>::epsilon(), 20)
+        << "column " << j;
   }
 }
 

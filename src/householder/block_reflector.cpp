@@ -42,13 +42,11 @@ void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t) {
 }
 
 template <class T>
-BlockReflector<T>::BlockReflector(int rows, int k, const T* v, const T* t, bool isForAdjoints,
-                                  T* room)
-    : t_{t, k, k, k} {
-  const View<const T> plain = {v, rows, k, rows};
+BlockReflector<T>::BlockReflector(const Operand<T>& v, const T* t, bool isForAdjoints, T* room)
+    : t_{t, v.columns, v.columns, v.columns} {
   const View<T> block = {nullptr, 0, 0, 0, isForAdjoints};
-  v_ = PackLeftFactor(plain, block, room);
-  adjointOfV_ = PackLeftFactor(plain.Adjoint(), block, room + std::int64_t{rows} * k);
+  v_ = PackLeftFactor(v, block, room);
+  adjointOfV_ = PackLeftFactor(v.Adjoint(), block, room + std::int64_t{v.rows} * v.columns);
 }
 
 template <class T>

@@ -36,7 +36,7 @@ class BlockReflector {
 
   /// From V and T as above, of which T has to stay. `isForAdjoints` tells that the blocks will be
   /// adjoint views, as where H is applied from the right: C H is (H^H C^H)^H.
-  BlockReflector(int rows, int k, const T* v, const T* t, bool isForAdjoints, T* room);
+  BlockReflector(const Operand<T>& v, const T* t, bool isForAdjoints, T* room);
 
   /// C := H C or H^H C. `work` has room for 2 k elements for each column of C.
   void Apply(Op op, const View<T>& c, T* work) const;

@@ -2,67 +2,120 @@
 // prepares the next one.
 #pragma once
 
-#include <algorithm>
+#include <array>
 #include <cstdint>
+#include <utility>
 
+#include "threads/threads.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
 
-/// The most columns that one pass works on.
-inline constexpr int kPassWidth = 8;
+/// The most columns that one pass works on: so many that its sums and factors stay in registers.
+template <class T>
+inline constexpr int kPassWidth = kPartsApart<T> == 2 ? 4 : 8;
 
-/// A reflector as one pass applies it: its column becomes v = scale x, and each column behind it
-/// a(j) -= factors[j] v.
+/// A reflector as one pass applies it: its column, (alpha, x) from the diagonal on, becomes (beta,
+/// scale x). With v = (1, scale x), each column behind it becomes a(j) + factors[j] v.
 template <class T>
 struct PassReflector {
-  int column;
+  Real<T> beta;
   T scale;
-  T factors[kPassWidth];
+  T factors[kPassWidth<T>];
 };
 
-/// Applies `reflector`, if there is one, in some rows of `count` columns. Then products[j] =
-/// a(j)^H x for the column x = a(next), as it is by then.
+/// The numbers 0, 1, ... of a vector's elements, in each of their parts.
 template <class T>
-void PassOverColumns(const PassReflector<T>* reflector, int next, int count, std::int64_t rows,
-                     T* a, std::int64_t ld, T* products) {
-  using Products = DotProducts<T, kPassWidth>;
-  const int last = reflector != nullptr ? reflector->column : kPassWidth;
-  Products sums;
-  std::int64_t i = 0;
-  for (; i + kElements<T> <= rows; i += kElements<T>) {
-    T* const row = a + i;
-    Wide<Real<T>> x = LoadElements(row + next * ld);
-    Addend<T> v(x);
-    if (reflector != nullptr) {
-      v = Addend<T>(Addend<T>(row + last * ld).Times(Factor<T>(reflector->scale)));
-      StoreElements(row + last * ld, v.Elements());
-      x = v.AddTo(x, Factor<T>(-reflector->factors[next]));
-      StoreElements(row + next * ld, x);
-    }
-    const typename Products::Partner partner(x);
-    Unroll<kPassWidth>([&](auto j) {
-      if (j >= count) return;
-      Wide<Real<T>> column = x;
-      if (j != next) column = LoadElements(row + j * ld);
-      if (j > last && j != next) {
-        column = v.AddTo(column, Factor<T>(-reflector->factors[j]));
-        StoreElements(row + j * ld, column);
-      }
-      sums.template Add<j>(column, partner);
-    });
-  }
-  T totals[kPassWidth] = {};
-  sums.AddTo(totals);
-  std::copy_n(totals, count, products);
-  for (; i < rows; ++i) {
-    T* const row = a + i;
-    if (reflector != nullptr) {
-      row[last * ld] *= reflector->scale;
-      for (int j = last + 1; j < count; ++j) row[j * ld] -= reflector->factors[j] * row[last * ld];
-    }
-    for (int j = 0; j < count; ++j) products[j] += Conj(row[j * ld]) * row[next * ld];
-  }
+Wide<Real<T>> ElementNumbers() {
+  return [&]<int... I>(std::integer_sequence<int, I...>) { return Wide<Real<T>>{I / kParts<T>...}; }
+  (std::make_integer_sequence<int, kLanes<Real<T>>>());
 }
+
+/// A vector of elements that are all the same.
+template <class T>
+Wide<Real<T>> AllElements(T x) {
+  Wide<Real<T>> parts = Broadcast(std::real(x));
+  if constexpr (kIsComplex<T>) {
+    for (int i = 1; i < kLanes<Real<T>>; i += 2) parts[i] = std::imag(x);
+  }
+  return parts;
+}
+
+/// Applies the reflector of column Next - 1 of `Count`, if there is one. Then adds products[j] =
+/// a(j)^H x for the column x = a(Next) below its diagonal, as it is by then, if there is one. Rows
+/// are whole vectors, and `diagonal` is the row where column Next has its diagonal element.
+template <class T, int Count, int Next>
+[[gnu::flatten]] void PassOverColumns(const PassReflector<T>& reflector, std::int64_t diagonal,
+                                      Range rows, T* a, std::int64_t ld, T* products) {
+  using R = Real<T>;
+  using Products = DotProducts<T, Count>;
+  constexpr bool hasReflector = Next > 0, hasX = Next < Count;
+
+  const Factor<T> scale(reflector.scale);
+  const auto factors = [&]<int... J>(std::integer_sequence<int, J...>) {
+    return std::array{Factor<T>(reflector.factors[J])...};
+  }
+  (std::make_integer_sequence<int, Count>());
+  Products sums;
+  const auto addRows = [&](T* const row, auto isAtDiagonal, Wide<R> below) {
+    // `below` tells how far the rows lie below the diagonal.
+    Addend<T> v(Wide<R>{});
+    if constexpr (hasReflector) {
+      const Wide<R> x = LoadElements(row + (Next - 1) * ld);
+      Wide<R> scaled = Addend<T>(x).Times(scale);
+      if constexpr (isAtDiagonal) {
+        const auto withDiagonal = [&](R element, Wide<R> above) {
+          return below >= 0 ? scaled : below == -1 ? AllElements<T>(element) : above;
+        };
+        StoreElements(row + (Next - 1) * ld, withDiagonal(reflector.beta, x));
+        scaled = withDiagonal(1, Wide<R>{});
+      } else {
+        StoreElements(row + (Next - 1) * ld, scaled);
+      }
+      v = Addend<T>(scaled);
+    }
+    if constexpr (hasX) {
+      Wide<R> x = LoadElements(row + Next * ld);
+      if constexpr (hasReflector) {
+        x = v.AddTo(x, factors[Next]);
+        StoreElements(row + Next * ld, x);
+      }
+      if constexpr (isAtDiagonal) x = below > 0 ? x : Wide<R>{};
+      const typename Products::Partner partner(x);
+      Unroll<Count>([&](auto j) {
+        Wide<R> column = x;
+        if constexpr (j != Next) column = LoadElements(row + j * ld);
+        if constexpr (hasReflector && j > Next) {
+          column = v.AddTo(column, factors[j]);
+          StoreElements(row + j * ld, column);
+        }
+        sums.template Add<j>(column, partner);
+      });
+    }
+  };
+  std::int64_t i = rows.begin;
+  for (; i <= diagonal && i < rows.end; i += kElements<T>) {
+    addRows(a + i, std::true_type(), ElementNumbers<T>() + Broadcast(R(i - diagonal)));
+  }
+  for (; i < rows.end; i += kElements<T>) addRows(a + i, std::false_type(), Wide<R>{});
+  if constexpr (hasX) sums.StoreTo(products);
+}
+
+/// The passes over `Count` columns, by the number of the column they prepare.
+template <class T>
+using Pass = void (*)(const PassReflector<T>& reflector, std::int64_t diagonal, Range rows, T* a,
+                      std::int64_t ld, T* products);
+template <class T, int Count>
+constexpr auto kPassesOver = []<int... Next>(std::integer_sequence<int, Next...>) {
+  return std::array<Pass<T>, kPassWidth<T> + 1>{&PassOverColumns<T, Count, Next>...};
+}
+(std::make_integer_sequence<int, Count + 1>());
+
+/// All passes: kPasses<T>[count - 1][next].
+template <class T>
+constexpr auto kPasses = []<int... Before>(std::integer_sequence<int, Before...>) {
+  return std::array{kPassesOver<T, Before + 1>...};
+}
+(std::make_integer_sequence<int, kPassWidth<T>>());
 
 }  // namespace qlapack

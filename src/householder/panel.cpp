@@ -1,237 +1,418 @@
 #include "householder/panel.h"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
+#include <type_traits>
 
-#include "gemm/gemm.h"
-#include "householder/column_pass.h"
-#include "householder/reflector.h"
+#include "householder/leaf.h"
 #include "householder/team_sums.h"
-#include "vectors/vector.h"
 
 namespace qlapack {
 namespace {
 
-/// Parts of up to so many columns are factored column by column.
-constexpr int kLeafWidth = kPassWidth;
+/// So many rows are worked on at a time: the reflectors of a leaf stay in the first cache there,
+/// and long sums are made of short ones.
+constexpr int kRowsAtOnce = 512;
+/// The most columns that a leaf's reflectors are applied to at a time.
+constexpr int kColumnsAtOnce = 48;
 
-/// The elements of the largest product V^H C.
-std::int64_t ProductSize(int columns) {
-  const std::int64_t half = (columns + 1) / 2;
-  return std::max<std::int64_t>(half * half, 2 * kLeafWidth);
+/// The most numbers that are added up at a time.
+template <class T>
+constexpr int kSums = kColumnsAtOnce* Leaf<T>::kRoom;
+
+/// Calls work(j, width) for tiles of neighbouring columns, with the width as a constant of the
+/// compiler: three columns fit the registers, beside a leaf's.
+template <class Work>
+void ForEachTile(int columns, Work work) {
+  int j = 0;
+  for (; j + 3 <= columns; j += 3) work(j, std::integral_constant<int, 3>());
+  if (columns - j == 2) work(j, std::integral_constant<int, 2>());
+  if (columns - j == 1) work(j, std::integral_constant<int, 1>());
 }
 
-/// The products V^H C and V^H V are sums over all rows, to which each member adds its own ones.
-/// What follows from them is small: everyone computes it for itself, in a T of its own.
-///
-/// As V has all its zeros written out, and rows of R leave the panel at once, products need not
-/// care for triangles.
+/// Whole vectors of rows; element (i, j) of the matrix is a[i + j * ld].
+template <class T>
+struct Rows {
+  T* a;
+  std::int64_t ld;
+  std::int64_t begin;
+  std::int64_t end;
+
+  T* At(std::int64_t j) const { return a + begin + j * ld; }
+  std::int64_t Count() const { return end - begin; }
+};
+
+/// Squares of such numbers, and products with others that are as moderate, neither overflow nor
+/// vanish.
+template <class R>
+bool IsModerate(R size) {
+  constexpr R kLargest = std::is_same_v<R, float> ? 0x1p48 : 0x1p496;
+  return size >= 1 / kLargest && size <= kLargest;
+}
+/// A sum of squares that is smaller may have lost some of them.
+template <class R>
+constexpr R kLeastSquare = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon() /
+                           std::numeric_limits<R>::epsilon();
+
+/// The power of two that brings a number near 1. Its inverse is one, too.
+template <class R>
+R Equalizer(R size) {
+  constexpr int kMost = std::numeric_limits<R>::max_exponent - 2;
+  return std::ldexp(R(1), std::clamp(-std::ilogb(size), -kMost, kMost));
+}
+
+/// One member's part of the work. V^H C and the like are sums over all rows, to which each member
+/// adds those over its own ones. What follows from them is small: everyone computes it for itself.
 template <class T>
 class Factorization {
   using R = Real<T>;
+  static constexpr int kLeafWidth = Leaf<T>::kWidth;
+  static constexpr int kLeafRoom = Leaf<T>::kRoom;
 
  public:
-  Factorization(const Team& team, int working, const QrPanel<T>& panel, T* room)
+  Factorization(const Team& team, int working, const View<T>& a, int reflectors, T* tau, T* t,
+                T* room)
       : isLeader_(team.IsLeader()),
-        n_(panel.columns),
-        panel_(panel),
-        mine_(team.rank < working ? TeamSliceRule(panel.rows, 64 / sizeof(T), working, team.rank)
-                                  : Range{panel.rows, panel.rows}),
-        sums_(team, working, ProductSize(n_), room),
-        t_(panel.t),
-        product_(room + TeamSums<T>::Room(ProductSize(n_), team.members) +
-                 team.rank * (ProductSize(n_) + std::int64_t{n_} * n_)) {
-    if (!isLeader_) t_ = product_ + ProductSize(n_);
+        a_(a),
+        reflectors_(reflectors),
+        tau_(tau),
+        t_(t),
+        mine_(team.rank < working ? TeamSliceRule(a.rows, 64 / sizeof(T), working, team.rank)
+                                  : Range{a.rows, a.rows}),
+        wholeEnd_(mine_.end - mine_.Count() % kElements<T>),
+        sums_(team, working, kSums<T>, room) {
+    rest_ = room + TeamSums<T>::Room(kSums<T>, team.members) + team.rank * OwnRoom(a.columns) +
+            kLeafWidth * mine_.begin;
+    v_ = rest_ + kElements<T> * std::int64_t{a.columns};
+    ldv_ = LdvOf(mine_.Count());
+    scales_ = v_ + kLeafWidth * ldv_;
   }
 
+  static std::int64_t Room(std::int64_t rows, int columns, int members) {
+    return TeamSums<T>::Room(kSums<T>, members) + members * OwnRoom(columns) + kLeafWidth * rows;
+  }
+
+  Range MyRows() const { return mine_; }
+
   void Run() {
-    std::fill_n(t_, std::int64_t{n_} * n_, T(0));
-    if (isLeader_) std::fill_n(panel_.r, std::int64_t{n_} * n_, T(0));
-    Factor(0, n_);
+    if (wholeEnd_ < mine_.end) std::fill_n(rest_, kElements<T> * std::int64_t{a_.columns}, T(0));
+    CopyRest([](T& inMatrix, T& copy) { copy = inMatrix; });
+    EqualizeColumns();
+    for (int first = 0; first < reflectors_; first += kLeafWidth) {
+      const int count = std::min(kLeafWidth, reflectors_ - first);
+      Leaf<T> leaf;
+      FactorLeaf(first, count, leaf);
+      if (first + count < a_.columns) ApplyToRight(first, count, leaf);
+    }
+    RestoreColumns();
+    CopyRest([](T& inMatrix, T& copy) { inMatrix = copy; });
   }
 
  private:
-  /// The columns first, ..., end - 1, which have been given all reflectors before, and their part
-  /// of T.
-  void Factor(int first, int end) {
-    if (end - first <= kLeafWidth) return FactorLeaf(first, end);
-    const int middle = first + (end - first + 1) / 2;
-    Factor(first, middle);
-    ApplyToRight(first, middle, end);
-    Factor(middle, end);
-    JoinT(first, middle, end);
-  }
-
-  /// C := C - V T^H V^H C, for the columns V before `middle` and C from there on.
-  void ApplyToRight(int first, int middle, int end) {
-    const int k = middle - first, columns = end - middle;
-    const T* const w = MultiplyWithAdjoint(first, middle, end);
-    Multiply(kConjTrans, k, columns, k, 1, TAt(first, first), n_, w, k, 0, product_, k);
-    const Range rows = MyRowsFrom(first);
-    Multiply(kNoTrans, rows.Count(), columns, k, -1, At(rows.begin, first), panel_.ldv, product_, k,
-             1, At(rows.begin, middle), panel_.ldv);
-    for (int i = first; i < middle; ++i) MoveRowToR(i, middle, end);
-  }
-
-  /// The coupling of the two parts: T12 = -T1 V1^H V2 T2.
-  void JoinT(int first, int middle, int end) {
-    const int k = middle - first, columns = end - middle;
-    const T* const w = MultiplyWithAdjoint(first, middle, end);
-    Multiply(kNoTrans, k, columns, columns, 1, w, k, TAt(middle, middle), n_, 0, product_, k);
-    Multiply(kNoTrans, k, columns, k, -1, TAt(first, first), n_, product_, k, 0, TAt(first, middle),
-             n_);
-  }
-
-  /// V^H C for the same columns.
-  T* MultiplyWithAdjoint(int first, int middle, int end) {
-    const int k = middle - first, columns = end - middle;
-    const Range rows = MyRowsFrom(first);
-    Multiply(kConjTrans, k, columns, rows.Count(), 1, At(rows.begin, first), panel_.ldv,
-             At(rows.begin, middle), panel_.ldv, 0, sums_.MyPart(), k);
-    return sums_.AddUp(std::int64_t{k} * columns);
-  }
-
   /// Column by column. One pass over all of them applies a reflector and gives the products for the
   /// next one: those of its column x, below the diagonal, with each column.
-  void FactorLeaf(int first, int end) {
-    const int count = end - first;
-    T row[kLeafWidth];  // row i, which has left the columns
-    const T* products = MultiplyWithColumn(nullptr, first, first, count, row);
-    for (int i = first; i < end; ++i) {
-      const int column = i - first;
-      const auto [beta, tau, scale] =
-          IsSafe(products, count, column)
-              ? LarfgFromNormSq(row[column], std::real(products[column]))
-              : MakeReflectorAlone(i, first, count, row[column]);
-
-      PassReflector<T> reflector = {column, scale, {}};
-      T couplings[kLeafWidth];  // a(j)^H v with v = (1, scale x)
+  void FactorLeaf(int first, int count, Leaf<T>& leaf) {
+    PassReflector<T> reflector = {};
+    for (int i = 0; i < count; ++i) {
+      const T* products = PassOverLeaf(first, count, i, reflector);
+      const T* row = products + kLeafRoom;
+      R enlargement = 1;
+      if (std::real(products[i]) + std::norm(row[i]) < kLeastSquare<R>) {
+        enlargement = Enlarge(first + i);
+        reflector = {reflector.beta, 1, {}};
+        products = PassOverLeaf(first, count, i, reflector);
+        row = products + kLeafRoom;
+      }
+      leaf.MakeReflector(i, count, products, row, reflector);
+      reflector.beta /= enlargement;
+      if (isLeader_ && tau_ != nullptr) tau_[first + i] = leaf.TauOf(i);
+    }
+    ForMyRows(first, [&](const Rows<T>& rows) {
+      kPasses<T>[count - 1][count](reflector, first + count - rows.begin, {0, rows.Count()},
+                                   rows.At(first), rows.ld, nullptr);
+    });
+    if (t_ != nullptr && isLeader_) {
       for (int j = 0; j < count; ++j) {
-        couplings[j] = Conj(row[j]) + scale * products[j];
-        reflector.factors[j] = Conj(tau * couplings[j]);
-      }
-      CoupleInT(i, first, tau, couplings);
-      if (isLeader_) {
-        *RAt(i, i) = beta;
-        for (int j = i + 1; j < end; ++j)
-          *RAt(i, j) = row[j - first] - reflector.factors[j - first];
-        for (int j = i; j < end; ++j) *At(i, j) = T(i == j);
-      }
-      if (i + 1 < end) {
-        products = MultiplyWithColumn(&reflector, i + 1, first, count, row);
-      } else {
-        const Range rows = MyRowsFrom(i + 1);
-        const int rowCount = rows.Count(), unit = 1;
-        VectorScale(&rowCount, &scale, At(rows.begin, i), &unit);
+        std::copy_n(leaf.ColumnOfT(j), count, t_ + first + (first + j) * std::int64_t{reflectors_});
       }
     }
   }
 
-  /// T(first:i, i) = -tau T(first:i, first:i) V^H v.
-  void CoupleInT(int i, int first, T tau, const T* couplings) {
-    for (int j = first; j < i; ++j) {
-      T sum = 0;
-      for (int l = j; l < i; ++l) sum += *TAt(j, l) * couplings[l - first];
-      *TAt(j, i) = -tau * sum;
-    }
-    *TAt(i, i) = tau;
-  }
-
-  /// Applies the reflector of the column before, if there is one. Then takes row i out of the
-  /// columns, and returns the products of column i with all of them.
-  const T* MultiplyWithColumn(const PassReflector<T>* reflector, int i, int first, int count,
-                              T* row) {
+  /// The pass for column i of a leaf: returns its products, and its row behind them.
+  const T* PassOverLeaf(int first, int count, int i, const PassReflector<T>& reflector) {
     T* const part = sums_.MyPart();
-    if (isLeader_) {
-      T* const rowOfPanel = At(i, first);
-      if (reflector != nullptr) {
-        T& v = rowOfPanel[reflector->column * std::int64_t{panel_.ldv}];
-        v *= reflector->scale;
-        for (int j = reflector->column + 1; j < count; ++j) {
-          rowOfPanel[j * std::int64_t{panel_.ldv}] -= reflector->factors[j] * v;
-        }
-      }
-      for (int j = 0; j < count; ++j) part[count + j] = rowOfPanel[j * std::int64_t{panel_.ldv}];
+    AddUp(first, kLeafRoom, part, [&](const Rows<T>& rows, T* sums) {
+      kPasses<T>[count - 1][i](reflector, first + i - rows.begin, {0, rows.Count()}, rows.At(first),
+                               rows.ld, sums);
+    });
+    for (int j = 0; j < count; ++j) {
+      part[kLeafRoom + j] = isLeader_ ? *At(first + i, first + j) : T(0);
     }
-    const Range rows = MyRowsFrom(i + 1);
-    PassOverColumns(reflector, i - first, count, rows.Count(), At(rows.begin, first),
-                    std::int64_t{panel_.ldv}, part);
-    const T* const products = sums_.AddUp(count);
-    std::copy_n(sums_.LastPartOfLeader() + count, count, row);
-    return products;
+    return sums_.AddUp(kLeafRoom + kLeafWidth);
   }
 
-  /// Whether the plain products tell the truth. Squares of very small numbers don't, nor do sums
-  /// that were too large.
-  static bool IsSafe(const T* products, int count, int i) {
-    static const R kLeast = std::sqrt(std::numeric_limits<R>::min());
-    const auto isFinite = [](T x) {
-      return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
-    };
-    return std::real(products[i]) >= kLeast && std::all_of(products, products + count, isFinite);
-  }
-
-  /// The reflector by a method that works for all columns: the leader makes it alone. Afterwards
-  /// the products are those with x as it stands in v, which are not too large.
-  ReflectorScalars<T> MakeReflectorAlone(int i, int first, int count, T alpha) {
-    if (isLeader_) {
+  /// C := C - V T^H V^H C for the columns C behind the leaf.
+  void ApplyToRight(int first, int count, const Leaf<T>& leaf) {
+    WriteOutV(first, count);
+    for (int j = first + count; j < a_.columns; j += kColumnsAtOnce) {
+      const int columns = std::min(kColumnsAtOnce, a_.columns - j);
       T* const part = sums_.MyPart();
-      part[1] = Larfg(panel_.rows - i, alpha, At(i, i) + 1, 1);
-      part[0] = alpha;
+      AddUp(first, columns * kLeafRoom, part, [&](const Rows<T>& rows, T* sums) {
+        ForEachTile(columns, [&](int l, auto width) {
+          Leaf<T>::template Multiply<width>(rows.Count(), VAt(rows), ldv_, rows.At(j + l), rows.ld,
+                                            sums + l * kLeafRoom);
+        });
+      });
+      const T* const w = sums_.AddUp(columns * kLeafRoom);
+      ForMyRows(first, [&](const Rows<T>& rows) {
+        ForEachTile(columns, [&](int l, auto width) {
+          leaf.template Subtract<width>(rows.Count(), VAt(rows), ldv_, w + l * kLeafRoom,
+                                        rows.At(j + l), rows.ld);
+        });
+      });
     }
-    sums_.AddUp(0);
-    const T beta = sums_.LastPartOfLeader()[0], tau = sums_.LastPartOfLeader()[1];
-    T row[kLeafWidth];
-    MultiplyWithColumn(nullptr, i, first, count, row);
-    return {beta, tau, 1};
   }
 
-  /// Row i of the columns from `begin` on is final: it leaves the panel, where V has zeros.
-  void MoveRowToR(int i, int begin, int end) {
-    if (!isLeader_) return;
-    for (int j = begin; j < end; ++j) *RAt(i, j) = std::exchange(*At(i, j), T(0));
+  /// V of a leaf, with its unit diagonal and the zeros above.
+  void WriteOutV(int first, int count) {
+    ForMyRows(first, [&](const Rows<T>& rows) {
+      for (int j = 0; j < kLeafWidth; ++j) {
+        T* const to = VAt(rows) + j * ldv_;
+        const T* const from = rows.At(first + j);
+        const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
+        std::int64_t i = 0;
+        for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
+          const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
+          StoreElements(to + i, below > 0    ? LoadElements(from + i)
+                                : below == 0 ? AllElements<T>(1)
+                                             : Wide<R>{});
+        }
+        for (; i < rows.Count(); i += kElements<T>) StoreElements(to + i, LoadElements(from + i));
+      }
+    });
+  }
+  T* VAt(const Rows<T>& rows) const { return v_ + rows.begin - mine_.begin; }
+
+  /// Multiplies columns that are very large or very small by powers of two: that changes nothing
+  /// but the size of their part of R.
+  void EqualizeColumns() {
+    for (int first = 0; first < a_.columns; first += kColumnsAtOnce) {
+      const int columns = std::min(kColumnsAtOnce, a_.columns - first);
+      T* const part = sums_.MyPart();
+      for (int j = 0; j < columns; ++j) part[j] = SizeOfMyRows(first + j);
+      const T* const sizes = sums_.AddUp(columns);
+      for (int j = 0; j < columns; ++j) {
+        const R size = std::real(sizes[j]);
+        if (IsModerate(size) || size == 0 || !std::isfinite(size)) continue;
+        if (!isEqualized_) std::fill_n(scales_, a_.columns, T(1));
+        isEqualized_ = true;
+        scales_[first + j] = 1 / Equalizer(size);
+        MultiplyMyRows(0, first + j, Equalizer(size));
+      }
+    }
+  }
+  void RestoreColumns() {
+    if (!isEqualized_) return;
+    for (int j = 0; j < a_.columns; ++j) {
+      if (j >= reflectors_) {
+        MultiplyMyRows(0, j, std::real(scales_[j]));
+      } else if (isLeader_) {
+        for (int i = 0; i <= j; ++i) *At(i, j) *= scales_[j];
+      }
+    }
   }
 
-  static void Multiply(int transA, int m, int n, int k, T alpha, const T* a, int lda, const T* b,
-                       int ldb, T beta, T* c, int ldc) {
-    GemmComputeWrapper(kPackedNone, transA, kNoTrans, m, n, k, a, lda, b, ldb, c, ldc, alpha, beta);
+  /// The same for what is left of column i from its diagonal on. Returns the factor.
+  R Enlarge(int i) {
+    R size = 0;
+    ForMyElements(i, i, [&](const T& x) { size = std::max(size, Abs1(x)); });
+    *sums_.MyPart() = size;
+    size = std::real(*sums_.AddUp(1));
+    if (size == 0) return 1;
+    MultiplyMyRows(i, i, Equalizer(size));
+    return Equalizer(size);
   }
 
-  Range MyRowsFrom(std::int64_t first) const { return {std::max(first, mine_.begin), mine_.end}; }
-  T* At(std::int64_t i, std::int64_t j) const { return panel_.v + i + j * panel_.ldv; }
-  T* RAt(std::int64_t i, std::int64_t j) const { return panel_.r + i + j * n_; }
-  T* TAt(std::int64_t i, std::int64_t j) const { return t_ + i + j * n_; }
+  /// The largest part of an element; NaN counts nothing.
+  R SizeOfMyRows(int j) {
+    Wide<R> largest = {};
+    ForMyRows(0, [&](const Rows<T>& rows) {
+      for (std::int64_t i = 0; i < rows.Count(); i += kElements<T>) {
+        const Wide<R> x = LoadElements(rows.At(j) + i), size = x < 0 ? -x : x;
+        largest = size > largest ? size : largest;
+      }
+    });
+    R size = 0;
+    for (int i = 0; i < kLanes<R>; ++i) size = std::max(size, largest[i]);
+    return size;
+  }
+  void MultiplyMyRows(int first, int j, R factor) {
+    ForMyElements(first, j, [&](T& x) { x *= factor; });
+  }
+  template <class Work>
+  void ForMyElements(int first, int j, Work work) {
+    for (std::int64_t i = std::max<std::int64_t>(first, mine_.begin); i < mine_.end; ++i) {
+      work(*At(i, j));
+    }
+  }
+
+  /// Calls work(rows) for my rows, from the vector on that has row `first`.
+  template <class Work>
+  void ForMyRows(std::int64_t first, Work work) {
+    for (std::int64_t i = BeginFrom(first); i < wholeEnd_; i += kRowsAtOnce) {
+      work(Rows<T>{a_.data, a_.ld, i, std::min(i + kRowsAtOnce, wholeEnd_)});
+    }
+    if (wholeEnd_ < mine_.end) {
+      work(Rows<T>{rest_ - wholeEnd_, kElements<T>, wholeEnd_, wholeEnd_ + kElements<T>});
+    }
+  }
+  std::int64_t BeginFrom(std::int64_t first) const {
+    return std::max(mine_.begin, first / kElements<T> * kElements<T>);
+  }
+
+  /// Adds up what add(rows, sums) gives for all my rows.
+  template <class Add>
+  void AddUp(std::int64_t first, int count, T* totals, Add add) {
+    const std::int64_t begin = BeginFrom(first);
+    if (wholeEnd_ == mine_.end && wholeEnd_ - begin <= kRowsAtOnce) {
+      return add(Rows<T>{a_.data, a_.ld, begin, wholeEnd_}, totals);
+    }
+    using Exact = std::conditional_t<kIsComplex<T>, std::complex<double>, double>;
+    Exact exact[kSums<T>];
+    std::fill_n(exact, count, Exact(0));
+    ForMyRows(first, [&](const Rows<T>& rows) {
+      alignas(64) T sums[kSums<T>];
+      add(rows, sums);
+      for (int i = 0; i < count; ++i) exact[i] += Exact(sums[i]);
+    });
+    for (int i = 0; i < count; ++i) totals[i] = T(exact[i]);
+  }
+
+  template <class Copy>
+  void CopyRest(Copy copy) {
+    for (std::int64_t i = wholeEnd_; i < mine_.end; ++i) {
+      for (int j = 0; j < a_.columns; ++j) copy(a_.data[i + j * std::int64_t{a_.ld}], *At(i, j));
+    }
+  }
+  T* At(std::int64_t i, std::int64_t j) const {
+    return i < wholeEnd_ ? a_.data + i + j * a_.ld : rest_ + i - wholeEnd_ + j * kElements<T>;
+  }
+
+  static std::int64_t LdvOf(std::int64_t rows) {
+    return ((rows + kElements<T> - 1) / kElements<T> | 1) * kElements<T>;
+  }
+  /// What a member needs beside V of a leaf.
+  static std::int64_t OwnRoom(std::int64_t columns) {
+    return kElements<T> * (columns + 2 * kLeafWidth + columns / kElements<T> + 1);
+  }
 
   const bool isLeader_;  ///< who has the rows of R
-  const int n_;
-  const QrPanel<T>& panel_;
+  const View<T> a_;
+  const int reflectors_;
+  T* const tau_;
+  T* const t_;
   const Range mine_;
+  const std::int64_t wholeEnd_;  ///< the rows from here on don't fill a vector: they are in rest_
   TeamSums<T> sums_;
-  T* t_;
-  T* const product_;
+  T* rest_;
+  T* scales_;
+  T* v_;
+  std::int64_t ldv_;
+  bool isEqualized_ = false;
 };
+
+/// The leader's rows hold all of R, and the other members have as many at least.
+template <class T>
+int WorkingMembers(const Team& team, int rows, int columns) {
+  return std::clamp<int>(rows / (columns + 64 / sizeof(T)), 1, team.members);
+}
+
+/// R leaves the panel, where V has its unit diagonal and zeros above.
+template <class T>
+void MoveR(const QrPanel<T>& panel) {
+  const std::int64_t n = panel.columns;
+  for (std::int64_t j = 0; j < n; ++j) {
+    T* const v = panel.v + j * panel.ldv;
+    T* const r = panel.r + j * n;
+    std::copy_n(v, j + 1, r);
+    std::fill(r + j + 1, r + n, T(0));
+    std::fill_n(v, j, T(0));
+    v[j] = 1;
+  }
+}
+
+/// Couples the parts of T on its diagonal, which belong to single leaves: T12 = -T1 V1^H V2 T2.
+/// `products` is V^H V.
+template <class T>
+void CoupleLeaves(const View<T>& t, const View<T>& products, T* room) {
+  if (t.rows <= Leaf<T>::kWidth) return;
+  const int k = (t.rows / 2 + Leaf<T>::kWidth - 1) / Leaf<T>::kWidth * Leaf<T>::kWidth;
+  const int others = t.rows - k;
+  const View<T> t1 = t.Block(0, 0, k, k), t2 = t.Block(k, k, others, others);
+  CoupleLeaves(t1, products.Block(0, 0, k, k), room);
+  CoupleLeaves(t2, products.Block(k, k, others, others), room);
+  const View<T> product = {room, k, others, k};
+  Multiply(1, products.Block(0, k, k, others), t2, 0, product);
+  Multiply(-1, t1, product, 0, t.Block(0, k, k, others));
+}
+
+template <class T>
+void FactorPanel(const Team& team, int working, const QrPanel<T>& panel, T* room) {
+  const int n = panel.columns;
+  const std::int64_t square = std::int64_t{n} * n;
+  TeamSums<T> sums(team, working, square, room);
+  T* const rest = room + TeamSums<T>::Room(square, team.members);
+  if (team.IsLeader()) std::fill_n(panel.t, square, T(0));
+  const View<T> v = {panel.v, panel.rows, n, panel.ldv};
+  Factorization<T> factorization(team, working, v, n, nullptr, panel.t, rest + square);
+  factorization.Run();
+  if (team.IsLeader()) MoveR(panel);
+
+  const Range mine = factorization.MyRows();
+  const View<T> rows = v.Block(mine.begin, 0, mine.Count(), n);
+  MultiplyToTriangle(Triangle::Upper, 1, rows.Adjoint(), rows, 0, View<T>{sums.MyPart(), n, n, n});
+  T* const products = sums.AddUp(square);
+  if (team.IsLeader()) CoupleLeaves<T>({panel.t, n, n, n}, {products, n, n, n}, rest);
+}
 
 }  // namespace
 
-std::int64_t QrPanelRoom(int columns, int members) {
-  return members * (4 * ProductSize(columns) + std::int64_t{columns} * columns);
+template <class T>
+std::int64_t QrRoom(std::int64_t rows, int columns, int members) {
+  return Factorization<T>::Room(rows, columns, members);
+}
+
+template <class T>
+void FactorByTeam(const Team& team, const View<T>& a, int reflectors, T* tau, T* room) {
+  const int working = WorkingMembers<T>(team, a.rows, a.columns);
+  if (working > 1) {
+    Factorization<T>(team, working, a, reflectors, tau, nullptr, room).Run();
+  } else if (team.IsLeader()) {
+    Factorization<T>(kAlone, 1, a, reflectors, tau, nullptr, room).Run();
+  }
+}
+
+template <class T>
+std::int64_t QrPanelRoom(std::int64_t rows, int columns, int members) {
+  const std::int64_t square = std::int64_t{columns} * columns;
+  return TeamSums<T>::Room(square, members) + square + QrRoom<T>(rows, columns, members);
 }
 
 template <class T>
 void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room) {
-  // The leader's rows hold all of R.
-  const int working =
-      std::clamp<int>(panel.rows / (panel.columns + 64 / sizeof(T)), 1, team.members);
+  const int working = WorkingMembers<T>(team, panel.rows, panel.columns);
   if (working > 1) {
-    Factorization<T>(team, working, panel, room).Run();
+    FactorPanel(team, working, panel, room);
   } else if (team.IsLeader()) {
-    Factorization<T>(kAlone, 1, panel, room).Run();
+    FactorPanel(kAlone, 1, panel, room);
   }
 }
 
-#define QLAPACK_DEFINE(letter, T) template void GeqrtTeam(const Team&, const QrPanel<T>&, T*);
+#define QLAPACK_DEFINE(letter, T)                                       \
+  template std::int64_t QrRoom<T>(std::int64_t, int, int);              \
+  template void FactorByTeam(const Team&, const View<T>&, int, T*, T*); \
+  template std::int64_t QrPanelRoom<T>(std::int64_t, int, int);         \
+  template void GeqrtTeam(const Team&, const QrPanel<T>&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

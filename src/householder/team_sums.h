@@ -20,10 +20,17 @@ class TeamSums {
 
   static std::int64_t Room(std::int64_t size, int members) { return 3 * size * members; }
 
+  int Members() const { return team_.members; }
+
   T* MyPart() const { return PartOf(team_.rank); }
 
   /// Returns the totals, and begins the next sum. They stay until then.
   T* AddUp(std::int64_t count) {
+    if (team_.members == 1) {
+      T* const part = MyPart();
+      round_ ^= 1;
+      return part;
+    }
     team_.Wait();
     T* const total = room_ + (3 * team_.rank + 2) * size_;
     std::copy_n(PartOf(0), count, total);

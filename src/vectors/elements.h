@@ -171,10 +171,25 @@ class DotProducts {
     }
   }
 
+  /// Puts the products where whole vectors have room.
+  void StoreTo(T* to) const {
+    Wide<R> sums[kSums];
+    const int vectors = AddLanes(sums);
+    for (int i = 0; i < vectors; ++i) StoreElements(to + i * kElements<T>, sums[i]);
+  }
+
   /// Adds the products to `Count` numbers.
   void AddTo(T* to) const {
-    // Sums of neighbours, of two vectors in one, until each one is that of a whole vector.
     Wide<R> sums[kSums];
+    AddLanes(sums);
+    R* const parts = reinterpret_cast<R*>(to);
+    for (int i = 0; i < Count * kParts<T>; ++i) parts[i] += sums[i / kLanes<R>][i % kLanes<R>];
+  }
+
+ private:
+  /// Sums of neighbours, of two vectors in one, until each one is that of a whole vector. Returns
+  /// how many vectors they fill.
+  int AddLanes(Wide<R>* sums) const {
     Unroll<kSums>([&](auto i) { sums[i] = sums_[i]; });
     int count = kSums;
     for (int lanes = kLanes<R>; lanes > kUnit; lanes /= 2) {
@@ -184,11 +199,9 @@ class DotProducts {
       }
       count = half;
     }
-    R* const parts = reinterpret_cast<R*>(to);
-    for (int i = 0; i < Count * kParts<T>; ++i) parts[i] += sums[i / kLanes<R>][i % kLanes<R>];
+    return count;
   }
 
- private:
   static constexpr int kSums = Count * kPartsApart<T>;
   static constexpr int kUnit = kParts<T> / kPartsApart<T>;  ///< lanes that belong together
 

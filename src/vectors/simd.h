@@ -39,7 +39,9 @@ inline constexpr int kVectorBytes = 16;
 /// Calls f(0), ..., f(Count - 1) with the number as a constant of the compiler.
 template <int Count, class F>
 [[gnu::always_inline]] inline void Unroll(F f) {
-  [&]<int... I>(std::integer_sequence<int, I...>) { (f(std::integral_constant<int, I>()), ...); }
+  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+    (f(std::integral_constant<int, I>()), ...);
+  }
   (std::make_integer_sequence<int, Count>());
 }
 

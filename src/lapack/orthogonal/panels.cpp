@@ -28,7 +28,7 @@ void ReflectorPanels<T>::MakeReady(int panel) {
   T* const t = packed + 2 * vectors_;
   WriteOutReflectors<T>(stored_.Block(FirstRowOf(panel), first, rows, count), isBackward_, v);
   FormT(rows, count, v, tau_ + first, isBackward_, t);
-  ready_[panel % slots_].emplace(rows, count, v, t, isForAdjoints_, packed);
+  ready_[panel % slots_].emplace(View<const T>{v, rows, count, rows}, t, isForAdjoints_, packed);
 }
 
 template <class T>

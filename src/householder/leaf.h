@@ -1,0 +1,133 @@
+// Q R of a few neighbouring columns, and its reflectors applied to others: what all factorizations
+// with reflectors consist of.
+#pragma once
+
+#include <array>
+#include <cmath>
+
+#include "householder/column_pass.h"
+
+namespace qlapack {
+
+/// H = H(1) H(2) ... = I - V T V^H, made column by column.
+template <class T>
+class Leaf {
+  using R = Real<T>;
+
+ public:
+  static constexpr int kWidth = kPassWidth<T>;
+  /// The elements of the whole vectors that hold so many.
+  static constexpr int kRoom = (kWidth + kElements<T> - 1) / kElements<T> * kElements<T>;
+
+  T TauOf(int i) const { return t_[i][i]; }
+  const T* ColumnOfT(int i) const { return t_[i]; }
+
+  /// Makes the reflector for column i, of which `row` holds the diagonal element, and adds it to T.
+  /// `products` are those of x, the elements below, with all `count` columns, and `row` the
+  /// elements beside the diagonal one.
+  void MakeReflector(int i, int count, const T* products, const T* row,
+                     PassReflector<T>& reflector) {
+    reflector.beta = std::real(row[i]);
+    reflector.scale = 1;
+    T tau = 0;
+    const R squareOfX = std::real(products[i]);
+    if (squareOfX != 0 || std::imag(row[i]) != 0) {
+      const R norm = std::sqrt(std::real(Conj(row[i]) * row[i]) + squareOfX);
+      reflector.beta = -std::copysign(norm, std::real(row[i]));
+      const T difference = row[i] - reflector.beta;
+      reflector.scale = Reciprocal(difference);
+      tau = -difference * (1 / reflector.beta);
+    }
+    T couplings[kWidth];  // a(j)^H v with v = (1, scale x)
+    for (int j = 0; j < count; ++j) {
+      couplings[j] = Conj(row[j]) + reflector.scale * products[j];
+      reflector.factors[j] = -Conj(tau * couplings[j]);
+    }
+    CoupleInT(i, tau, couplings);
+  }
+
+  /// W := V^H C for some rows of V and of `Others` columns.
+  template <int Others>
+  [[gnu::flatten]] static void Multiply(std::int64_t rows, const T* v, std::int64_t ldv, const T* c,
+                                        std::int64_t ldc, T* w) {
+    DotProducts<T, kWidth> sums[Others];
+    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+      const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
+        return std::array{
+            typename DotProducts<T, kWidth>::Partner(LoadElements(c + i + J * ldc))...};
+      }
+      (std::make_integer_sequence<int, Others>());
+      Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
+        const Wide<R> x = LoadElements(v + i + k * ldv);
+        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+          sums[j].template Add<k>(x, partners[j]);
+        });
+      });
+    }
+    Unroll<Others>([&](auto j) __attribute__((always_inline)) { sums[j].StoreTo(w + j * kRoom); });
+  }
+
+  /// C := C - V T^H W for the same.
+  template <int Others>
+  [[gnu::flatten]] void Subtract(std::int64_t rows, const T* v, std::int64_t ldv, const T* w, T* c,
+                                 std::int64_t ldc) const {
+    alignas(64) T z[Others * kRoom] = {};
+    AddProduct<kRoom, Others>(kRoom, minusAdjointOfT_[0], kRoom, w, z, kRoom);
+    AddProduct<kRoom, Others>(rows, v, ldv, z, c, ldc);
+  }
+
+ private:
+  /// C := C + V Z.
+  template <int LdZ, int Others>
+  [[gnu::always_inline]] static void AddProduct(std::int64_t rows, const T* v, std::int64_t ldv,
+                                                const T* z, T* c, std::int64_t ldc) {
+    const auto factors = [&]<int... I>(std::integer_sequence<int, I...>) {
+      return std::array{Factor<T>(z[I % kWidth + I / kWidth * LdZ])...};
+    }
+    (std::make_integer_sequence<int, kWidth * Others>());
+    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+      Wide<R> sums[Others];
+      Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+        sums[j] = LoadElements(c + i + j * ldc);
+      });
+      Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
+        const Addend<T> x(v + i + k * ldv);
+        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+          sums[j] = x.AddTo(sums[j], factors[j * kWidth + k]);
+        });
+      });
+      Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+        StoreElements(c + i + j * ldc, sums[j]);
+      });
+    }
+  }
+
+  /// 1 / x for a number whose square is one, too. Complex division would look out for others.
+  static T Reciprocal(T x) {
+    if constexpr (kIsComplex<T>) {
+      return std::conj(x) * (1 / std::norm(x));
+    } else {
+      return 1 / x;
+    }
+  }
+
+  /// T(0:i, i) = -tau T(0:i, 0:i) V^H v.
+  void CoupleInT(int i, T tau, const T* couplings) {
+    for (int part = 0; part < kRoom; part += kElements<T>) {
+      Wide<R> sum = {};
+      for (int l = 0; l < i; ++l) {
+        sum = Addend<T>(t_[l] + part).AddTo(sum, Factor<T>(couplings[l]));
+      }
+      const Wide<R> place = ElementNumbers<T>() + Broadcast(R(part - i));
+      StoreElements(t_[i] + part,
+                    place == 0 ? AllElements<T>(tau) : Addend<T>(sum).Times(Factor<T>(-tau)));
+    }
+    for (int j = 0; j <= i; ++j) minusAdjointOfT_[j][i] = -Conj(t_[i][j]);
+  }
+
+  // By columns.
+  alignas(64) T t_[kWidth][kRoom] = {};
+  alignas(64) T minusAdjointOfT_[kWidth][kRoom] = {};
+};
+
+}  // namespace qlapack
