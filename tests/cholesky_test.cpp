@@ -82,6 +82,17 @@ class Factorization {
   TestMatrix<T> a_, expected_;
 };
 
+/// The packed form of one triangle.
+template <class T>
+std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
+  std::vector<T> packed;
+  for (int j = 0; j < a.columns; ++j) {
+    const bool isUpper = triangle == Triangle::Upper;
+    for (int i = isUpper ? 0 : j; i < (isUpper ? j + 1 : a.rows); ++i) packed.push_back(a(i, j));
+  }
+  return packed;
+}
+
 TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
   for (const Triangle triangle : kTriangles) {
     for (const int n : {1, 17, 59, 60, 131}) {
@@ -94,6 +105,59 @@ TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
       factorization.Expect(lapack::Potrf<TypeParam>);
     }
   }
+}
+
+TYPED_TEST(Cholesky, PotrfFactorsMatricesOfEveryShapeAlone) {
+  const probes::Threads scope(1);
+  for (const Triangle triangle : kTriangles) {
+    for (int n = 0; n <= 50; ++n) {
+      Factorization<TypeParam>(triangle, n).Expect(lapack::Potrf<TypeParam>);
+    }
+    Factorization<TypeParam>(triangle, 501).Expect(lapack::Potrf<TypeParam>);
+  }
+}
+
+// With a scale s, the matrix s A s has the factor U s. Nothing else may overflow or get lost.
+TYPED_TEST(Cholesky, PotrfFactorsHugeAndTinyMatrices) {
+  using R = Real<TypeParam>;
+  constexpr int kFar = std::numeric_limits<R>::max_exponent / 2;
+  const int n = 21;
+  const TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
+  TestMatrix<TypeParam> expected = a;
+  ReferencePotrf(Triangle::Upper, n, expected.data.data(), n);
+  for (const int first : {kFar - 8, -kFar + 12}) {
+    SCOPED_TRACE(first);
+    const auto scale = [&](int i) { return std::ldexp(R(1), i < 10 ? first : -first); };
+    TestMatrix<TypeParam> x = a;
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < n; ++i) x(i, j) = x(i, j) * scale(i) * scale(j);
+    }
+    EXPECT_EQ(lapack::Potrf(Triangle::Upper, n, x.data.data(), n), 0);
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i <= j; ++i) x(i, j) /= scale(j);
+      for (int i = j + 1; i < n; ++i) x(i, j) = expected(i, j);
+    }
+    EXPECT_LE(Difference(x.data, expected.data), kRounding);
+  }
+  R tiny = 16 * std::numeric_limits<R>::denorm_min();
+  TypeParam x[] = {tiny, 0, 0, 1};
+  EXPECT_EQ(lapack::Potrf(Triangle::Lower, 2, x, 2), 0);
+  EXPECT_EQ(x[0], std::sqrt(tiny));
+}
+
+TYPED_TEST(Cholesky, SmallCallsStartNoThreads) {
+  const probes::Threads scope(8);
+  const int n = 50, one = 1;
+  int info = 0;
+  TestMatrix<TypeParam> a = RandomPositiveDefinite<TypeParam>(n, n);
+  std::vector<TypeParam> packed = Pack(Triangle::Lower, a);
+  std::vector<TypeParam> b(n, 1);
+  probes::TakeRegions();
+  kPpsv<TypeParam>("L", &n, &one, packed.data(), b.data(), &n, &info);
+  EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a.data.data(), n), 0);
+  kTrtrs<TypeParam>("L", "N", "N", &n, &one, a.data.data(), &n, b.data(), &n, &info);
+  kPotri<TypeParam>("L", &n, a.data.data(), &n, &info);
+  EXPECT_EQ(probes::TakeRegions(), 0);
 }
 
 TEST(Cholesky, PotrfFactorsALargerMatrix) {
@@ -126,17 +190,6 @@ TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
       return PotrfThreaded(triangle, n, a, lda, {2, 30});
     });
   });
-}
-
-/// The packed form of one triangle.
-template <class T>
-std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
-  std::vector<T> packed;
-  for (int j = 0; j < a.columns; ++j) {
-    const bool isUpper = triangle == Triangle::Upper;
-    for (int i = isUpper ? 0 : j; i < (isUpper ? j + 1 : a.rows); ++i) packed.push_back(a(i, j));
-  }
-  return packed;
 }
 
 TYPED_TEST(Cholesky, GivesTheSameBitsInEveryRun) {
@@ -185,18 +238,16 @@ TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {
   for (const int threads : {1, 2, 3, 8, 9, 96, 200}) {
     for (const int n : {0, 64, 65, 500, 801, 1000, 2500, 50000, 100000}) {
       SCOPED_TRACE(testing::Message() << "n = " << n << ", " << threads << " threads");
-      const int tuned = PotrfTune<T>(n, threads, kPotrfThreads);
-      EXPECT_EQ(tuned == 1, threads == 1);
-      EXPECT_LE(tuned, n <= 128 ? std::min(threads, 4) : threads);
-      const int order = PotrfTune<T>(n, threads, kPotrfTileOrder);
-      EXPECT_GE(order, 16);
-      EXPECT_LE(order, kLargestTile);
+      const PotrfPlan plan = PotrfTune<T>(n, threads);
+      EXPECT_EQ(plan.threads == 1, threads == 1 || n < 100);
+      EXPECT_LE(plan.threads, threads);
+      if (plan.threads == 1) continue;
+      EXPECT_GE(plan.tileOrder, 16);
+      EXPECT_LE(plan.tileOrder, kLargestTile);
     }
   }
-  EXPECT_EQ(PotrfTune<T>(1000, 4, kPotrfTileOrder), 96);
-  EXPECT_EQ(PotrfTune<T>(801, 8, kPotrfTileOrder), 64);
-  EXPECT_EQ(PotrfTune<T>(1000, 96, kPotrfThreads), PerPrecision<T>(16, 24, 32, 48));
-  EXPECT_EQ(PotrfTune<T>(60000, 96, kPotrfThreads), 96);
+  EXPECT_EQ(PotrfTune<T>(1000, 96).threads, PerPrecision<T>(16, 24, 32, 48));
+  EXPECT_EQ(PotrfTune<T>(60000, 96).threads, 96);
 }
 
 TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {
@@ -241,12 +292,12 @@ void CheckPpsv(Triangle triangle, int n, int nrhs) {
     EXPECT_LE(Difference(x.data, expected.data), kRounding) << "n = " << n;
   };
   ForEachSetting(check);
-  if (n == 100) WithEachAllocationFailing(check);
+  if (n == 150) WithEachAllocationFailing(check);
 }
 
 TYPED_TEST(Cholesky, PpsvSolvesAndReturnsTheFactor) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 95, 96, 100}) CheckPpsv<TypeParam>(triangle, n, 3);
+    for (const int n : {1, 60, 150}) CheckPpsv<TypeParam>(triangle, n, 3);
     CheckPpsv<TypeParam>(triangle, 97, 0);
   }
 }

@@ -188,10 +188,13 @@ TYPED_TEST(Inverse, WorksInsideParallelRegions) {
 }
 
 TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
-  const probes::Threads scope(3);
-  const CholeskyCase<TypeParam> cholesky(Triangle::Upper, 100);
+  const CholeskyCase<TypeParam> cholesky(Triangle::Upper, 300);
   const LuCase<TypeParam> lu(100);
-  WithEachAllocationFailing([&] { cholesky.Check(); });
+  for (const int threads : {1, 3}) {
+    const probes::Threads scope(threads);
+    WithEachAllocationFailing([&] { cholesky.Check(); });
+  }
+  const probes::Threads scope(3);
   WithEachAllocationFailing([&] { lu.Check(100); });
 }
 

@@ -54,6 +54,16 @@ void StoreElements(T* to, Wide<Real<T>> x) {
   Store(reinterpret_cast<Real<T>*>(to), x);
 }
 
+/// The same for the first `count` elements only, of which there are at most a vector.
+template <class T>
+Wide<Real<T>> LoadElements(const T* from, int count) {
+  return LoadLanes(reinterpret_cast<const Real<T>*>(from), count * kParts<T>);
+}
+template <class T>
+void StoreElements(T* to, int count, Wide<Real<T>> x) {
+  StoreLanes(reinterpret_cast<Real<T>*>(to), count * kParts<T>, x);
+}
+
 /// The pairs (Im x, Re x).
 template <class R>
 Wide<R> Swapped(Wide<R> x) {
@@ -67,9 +77,17 @@ Wide<R> TimesI(Wide<R> x) {
                     [](int lane) { return lane % 2 == 0 ? lane + 1 : kLanes<R> + lane - 1; });
 }
 
+/// The conjugates of a vector's elements.
+template <class T>
+Wide<Real<T>> Conjugated(Wide<Real<T>> x) {
+  if constexpr (!kIsComplex<T>) return x;
+  return Shuffle<Real<T>>(x, -x, [](int lane) { return lane % 2 * kLanes<Real<T>> + lane; });
+}
+
 /// A number that multiplies whole vectors.
 template <class T>
 struct Factor {
+  Factor() = default;
   explicit Factor(const T& factor) {
     if constexpr (kPartsApart<T> == 2) {
       parts[0] = Broadcast<Real<T>>(std::real(factor));
@@ -84,6 +102,22 @@ struct Factor {
       parts[0] = Broadcast(factor);
     }
   }
+  /// Element I of a vector.
+  template <int I>
+  static Factor Of(Wide<Real<T>> x) {
+    constexpr int kTogether = kParts<T> / kPartsApart<T>;
+    Factor factor;
+    Unroll<kPartsApart<T>>([&](auto part) {
+      constexpr int first = I * kParts<T> + part;
+      factor.parts[part] =
+          Shuffle<Real<T>>(x, x, [](int lane) { return first + lane % kTogether; });
+    });
+    return factor;
+  }
+  void Scale(Wide<Real<T>> by) {
+    for (Wide<Real<T>>& part : parts) part *= by;
+  }
+
   Wide<Real<T>> parts[kPartsApart<T>];
 };
 
@@ -91,6 +125,7 @@ struct Factor {
 template <class T>
 class Addend {
  public:
+  Addend() = default;
   explicit Addend(Wide<Real<T>> x) : parts_{x} {
     if constexpr (kPartsApart<T> == 2) parts_[1] = TimesI<Real<T>>(x);
   }

@@ -45,6 +45,15 @@ template <int Count, class F>
   (std::make_integer_sequence<int, Count>());
 }
 
+/// The same until f gives false.
+template <int Count, class F>
+[[gnu::always_inline]] inline void UnrollWhile(F f) {
+  [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+    static_cast<void>((f(std::integral_constant<int, I>()) && ...));
+  }
+  (std::make_integer_sequence<int, Count>());
+}
+
 /// How many numbers the longest vectors hold; for half, those of 16 bytes are the only ones.
 template <class R>
 inline constexpr int kLanes = (std::is_same_v<R, Half> ? 16 : kVectorBytes) / sizeof(R);
@@ -59,6 +68,39 @@ Wide<R> Load(const R* from) {
 template <class R>
 void Store(R* to, Wide<R> x) {
   *reinterpret_cast<typename VectorOf<R, sizeof(Wide<R>)>::Stored*>(to) = x;
+}
+
+/// The first `count` numbers, at most a vector, and 0 in the other lanes. Nothing behind them is
+/// read.
+template <class R>
+Wide<R> LoadLanes(const R* from, int count) {
+#if defined(__AVX512F__)
+  const int lanes = (1 << count) - 1;
+  if constexpr (std::is_same_v<R, double> && kLanes<R> == 8)
+    return _mm512_maskz_loadu_pd(lanes, from);
+  if constexpr (std::is_same_v<R, float> && kLanes<R> == 16)
+    return _mm512_maskz_loadu_ps(lanes, from);
+#endif
+  Wide<R> x = {};
+  Unroll<kLanes<R>>([&](int i) {
+    if (i < count) x[i] = from[i];
+  });
+  return x;
+}
+
+/// Writes the first `count` numbers of a vector.
+template <class R>
+void StoreLanes(R* to, int count, Wide<R> x) {
+#if defined(__AVX512F__)
+  const int lanes = (1 << count) - 1;
+  if constexpr (std::is_same_v<R, double> && kLanes<R> == 8)
+    return _mm512_mask_storeu_pd(to, lanes, x);
+  if constexpr (std::is_same_v<R, float> && kLanes<R> == 16)
+    return _mm512_mask_storeu_ps(to, lanes, x);
+#endif
+  Unroll<kLanes<R>>([&](int i) {
+    if (i < count) to[i] = x[i];
+  });
 }
 
 template <class R>

@@ -24,9 +24,9 @@ Column ColumnOf(Triangle triangle, std::int64_t n, std::int64_t lda, std::int64_
 
 int ThreadsToCopy(int n) {
   constexpr int kTooSmallToShare = 384;
+  if (n <= kTooSmallToShare && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
   const int threads = OrvGetMaxThreads();
-  if (n > kTooSmallToShare) return threads;
-  return OrvGetThreadUsingPolicy() == ThreadPolicyAll && n >= threads ? threads : 1;
+  return n > kTooSmallToShare || n >= threads ? threads : 1;
 }
 
 /// Calls copy(column) for every column, on several threads. A thread takes columns in pairs, one

@@ -5,15 +5,14 @@
 //       U(k,j) = U(k,k)^-H A(k,j)           for j > k
 //       A(i,j) = A(i,j) - U(k,i)^H U(k,j)   for j >= i > k
 //
-// PotrfTaskDag hands these steps out to threads. A = L L^H is the same with U seen where L^H is.
+// PotrfTaskDag hands these steps out to threads; a small matrix is a single tile. A = L L^H is the
+// same with U seen where L^H is.
 
 #include "lapack/cholesky/potrf.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "frame/arguments.h"
-#include "frame/reference.h"
 #include "lapack/cholesky/potrf_graph.h"
 #include "lapack/cholesky/potrf_tile.h"
 #include "lapack/cholesky/potrf_tuning.h"
@@ -44,17 +43,11 @@ int Run(const PotrfTask& task, const UpperTiles<T>& a) {
   return 0;
 }
 
-/// How to factor a matrix of order n by tiles; none where the reference routine serves better.
 template <class T>
-std::optional<PotrfPlan> PlanPotrf(int n) {
+PotrfPlan PlanPotrf(int n) {
   const ThreadBudget budget = AskThreadBudget();
-  const int threads = TunedThreadRule(budget, PotrfTune<T>(n, budget.threads, kPotrfThreads));
-  const int tileOrder = PotrfTune<T>(n, threads, kPotrfTileOrder);
-  if (threads < 1 || n <= tileOrder) return std::nullopt;
-
-  const bool pays = threads > 1 && n >= PotrfTune<T>(n, threads, kPotrfMinimalOrder);
-  if (!pays && budget.policy != ThreadPolicyAll) return std::nullopt;
-  return PotrfPlan{threads, tileOrder};
+  const int threads = TunedThreadRule(budget, PotrfTune<T>(n, budget.threads).threads);
+  return {threads, PotrfTune<T>(n, threads).tileOrder};
 }
 
 template <class T>
@@ -62,26 +55,22 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("POTRF", info, {uplo, n, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
-  if (!isValid) return;
-
-  if (const auto plan = PlanPotrf<T>(*n)) {
-    *info = PotrfThreaded(TriangleOf(uplo), *n, a, *lda, *plan);
-  } else {
-    fortran::potrf_netlib<T>(uplo, n, a, lda, info, 1);
-  }
+  if (isValid) *info = PotrfThreaded(TriangleOf(uplo), *n, a, *lda, PlanPotrf<T>(*n));
 }
 
 }  // namespace
 
 template <class T>
 int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
+  const auto factorAlone = [&] {
+    return FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
+  };
+  if (plan.threads == 1) return factorAlone();
+
   int info = 0;
   const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
   PotrfTaskDag graph(tiles.Blocks());
-  if (!graph.IsAllocated()) {
-    fortran::potrf_netlib<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
-    return info;
-  }
+  if (!graph.IsAllocated()) return factorAlone();
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
     const int failed = Run(task, tiles);
     if (failed == 0) return;

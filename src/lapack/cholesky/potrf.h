@@ -5,8 +5,8 @@
 namespace qlapack {
 
 struct PotrfPlan {
-  int threads;
-  int tileOrder;
+  int threads;    ///< a single one needs no tiles
+  int tileOrder;  ///< the order of a tile
 };
 
 /// Factors a positive definite matrix in its own triangle, by tiles on several threads. Returns

@@ -9,20 +9,11 @@
 namespace qlapack {
 namespace {
 
-constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
+constexpr std::array kThreads = {2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// Each setting serves the orders up to its size, from the one before on.
+/// Up to this order one thread is done before others have woken up.
 template <class T>
-constexpr std::array kSizes = PerPrecision<T>(
-    std::array{64,    128,   256,   300,   320,   384,   400,   448,  500,  512,
-               600,   800,   1000,  2000,  3000,  4500,  5000,  6000, 8000, 10000,
-               12000, 15000, 16000, 20000, 30000, 40000, 50000, 60000},
-    std::array{64, 128, 192, 256, 320, 448, 500, 512, 600, 800, 1000, 2000, 3000, 5000, 8000, 10000,
-               15000, 40000, 50000},
-    std::array{64,   128,  192,  256,  384,   448,   500,   600,   800,   1000,  2000, 3000,
-               4000, 5000, 6000, 8000, 10000, 12000, 15000, 20000, 40000, 50000, 60000},
-    std::array{128, 192, 256, 320, 384, 448, 500, 512, 600, 800, 1000, 2000, 3000, 5000, 8000,
-               10000, 15000, 40000, 50000});
+constexpr int kOrderOfOne = PerPrecision<T>(200, 200, 200, 200);
 
 /// More threads than this would wait for each other, as measured on machines with 24 to 96 AArch64
 /// cores.
@@ -37,20 +28,12 @@ constexpr std::array kMostThreads =
                     std::array{UpTo{128, 4}, UpTo{256, 8}, UpTo{500, 16}, UpTo{800, 32},
                                UpTo{1000, 48}, UpTo{50000, 96}});
 
-/// The order of tiles for a single thread, as measured on such machines.
-template <class T>
-constexpr std::array kTilesOfOne =
-    PerPrecision<T>(std::array{UpTo{500, 288}, UpTo{600, 160}, UpTo{60000, 512}},
-                    std::array{UpTo{600, 256}, UpTo{800, 224}, UpTo{50000, 256}},
-                    std::array{UpTo{500, 256}, UpTo{600, 320}, UpTo{60000, 512}},
-                    std::array{UpTo{600, 320}, UpTo{50000, 512}});
-
 /// The orders of tiles for 2, 4, ... threads that are best at one size. Those of 1000 and of the
 /// last size are as measured on such machines; the others were measured with up to 8 threads on
 /// x86-64 cores, and are in proportion for more.
 struct Measured {
   int size;
-  std::array<int, kThreads.size() - 1> orders;
+  std::array<int, kThreads.size()> orders;
 };
 
 // clang-format off
@@ -90,33 +73,24 @@ constexpr std::array kMeasured = PerPrecision<T>(
 
 /// Between two measured sizes the order changes in proportion, in whole units.
 template <class T>
-int TileOrder(int size, std::size_t threadIndex) {
-  if (threadIndex == 0) return SettingFor(kTilesOfOne<T>, size);
+int TileOrder(int n, int threads) {
   constexpr int kUnit = 16;
-  const int order = SettingBetween(
-      kMeasured<T>, size, [=](const Measured& best) { return best.orders[threadIndex - 1]; });
+  constexpr auto& kList = kMeasured<T>;
+  const std::size_t key = ThresholdIndex(kThreads, threads);
+  const int order = SettingBetween(kList, std::clamp(n, kList.front().size, kList.back().size),
+                                   [=](const Measured& best) { return best.orders[key]; });
   return (order + kUnit / 2) / kUnit * kUnit;
 }
 
 }  // namespace
 
 template <class T>
-int PotrfTune(int n, int threads, int kind) {
-  const int size = ThresholdFor(kSizes<T>, n);
-  const std::size_t threadIndex = ThresholdIndex(kThreads, threads);
-  switch (kind) {
-    case kPotrfThreads:
-      return std::min({threads, kThreads[threadIndex], SettingFor(kMostThreads<T>, size)});
-    case kPotrfTileOrder:
-      return TileOrder<T>(size, threadIndex);
-    case kPotrfMinimalOrder:
-      return 60;
-    default:
-      return 0;
-  }
+PotrfPlan PotrfTune(int n, int threads) {
+  if (n <= kOrderOfOne<T>) return {1, n};
+  return {std::min(threads, SettingFor(kMostThreads<T>, n)), TileOrder<T>(n, threads)};
 }
 
-#define QLAPACK_DEFINE(letter, T) template int PotrfTune<T>(int, int, int);
+#define QLAPACK_DEFINE(letter, T) template PotrfPlan PotrfTune<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

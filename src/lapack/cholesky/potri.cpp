@@ -17,6 +17,7 @@
 #include "frame/arguments.h"
 #include "frame/reference.h"
 #include "lapack/cholesky/potri_graph.h"
+#include "lapack/cholesky/potri_tile.h"
 #include "lapack/cholesky/potri_tuning.h"
 #include "lapack/cholesky/upper_tiles.h"
 #include "qlapack.h"
@@ -136,14 +137,14 @@ void Potri(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("POTRI", info, {uplo, n, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
-  if (!isValid || *n == 0) return;
+  if (isValid) *info = FirstZeroOnDiagonal(*n, a, *lda);
+  if (!isValid || *info != 0) return;
 
-  const auto plan = PlanPotri<T>(*n);
-  if (plan) *info = FirstZeroOnDiagonal(*n, a, *lda);
-  if (*info != 0) return;
-  if (!plan || !PotriThreaded(TriangleOf(uplo), *n, a, *lda, *plan)) {
-    fortran::potri_netlib<T>(uplo, n, a, lda, info, 1);
-  }
+  const TileTuning plan = PlanPotri<T>(*n);
+  const Triangle triangle = TriangleOf(uplo);
+  const bool isDone = (plan.threads > 1 && PotriThreaded(triangle, *n, a, *lda, plan)) ||
+                      InvertFactor(View<T>{a, *n, *n, *lda, triangle == Triangle::Lower});
+  if (!isDone) fortran::potri_netlib<T>(uplo, n, a, lda, info, 1);
 }
 
 }  // namespace

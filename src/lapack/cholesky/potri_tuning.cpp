@@ -5,8 +5,8 @@
 namespace qlapack {
 namespace {
 
-/// Threads pay for matrices above this order.
-constexpr int kOrderOfOne = 30;
+/// Up to this order one thread is done before others have woken up.
+constexpr int kOrderOfOne = 200;
 
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
 // a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
@@ -91,15 +91,15 @@ TileTuning PotriTune(int n, int threads) {
 }
 
 template <class T>
-std::optional<TileTuning> PlanPotri(int n) {
-  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, PotriTune<T>);
+TileTuning PlanPotri(int n) {
   constexpr TileTuning kMost = {.threads = 8, .tileOrder = 128, .window = 16};
-  return plan ? std::optional(TilesToUse(n, *plan, kMost)) : std::nullopt;
+  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, PotriTune<T>);
+  return plan ? TilesToUse(n, *plan, kMost) : TileTuning{1, n, 1};
 }
 
 #define QLAPACK_DEFINE(letter, T)             \
   template TileTuning PotriTune<T>(int, int); \
-  template std::optional<TileTuning> PlanPotri<T>(int);
+  template TileTuning PlanPotri<T>(int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

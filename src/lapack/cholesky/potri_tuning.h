@@ -8,8 +8,8 @@ namespace qlapack {
 template <class T>
 TileTuning PotriTune(int n, int threads);
 
-/// The settings for a call; none where the reference routine serves better.
+/// The settings for a call. A single thread needs no tiles.
 template <class T>
-std::optional<TileTuning> PlanPotri(int n);
+TileTuning PlanPotri(int n);
 
 }  // namespace qlapack

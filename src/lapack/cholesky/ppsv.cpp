@@ -27,10 +27,9 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   });
   if (!isValid) return;
 
-  constexpr int kTooSmallToUnpack = 96;
+  constexpr int kFew = 64 * 1024 / sizeof(T);
   const int ld = PaddedLeadingDimension<T>(*n);
-  const Buffer<T> full =
-      *n < kTooSmallToUnpack ? nullptr : AllocateBuffer<T>(std::int64_t{ld} * *n);
+  const ShortBuffer<T, kFew> full(std::int64_t{ld} * *n);
   if (!full) {
     fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     return;

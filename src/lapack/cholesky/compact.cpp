@@ -1,0 +1,324 @@
+// With L L^H = A and Y = L^-H, by panels of a few columns:
+//
+//     L(i,j) = (A(i,j) - sum of L(i,k) L(j,k)^H) L(j,j)^-H     over k < j
+//     Y(i,j) = (I(i,j) - sum of Y(i,k) L(j,k)^H) L(j,j)^-H     over k < j
+//     A^-1(i,j) = sum of Y(i,k) Y(j,k)^H                       over k >= i
+//
+// These sums are all the work. Some rows of a panel stay in registers meanwhile.
+
+#include "lapack/cholesky/compact.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "gemm/worker.h"
+#include "vectors/elements.h"
+#include "vectors/vector_tile.h"
+
+namespace qlapack {
+namespace {
+
+/// The triangle of A in a copy with room for whole vectors everywhere. An upper triangle is read as
+/// the lower one of A^T: its factor is U^T.
+template <class T>
+class Compact {
+  using R = Real<T>;
+  static constexpr int kWidth = kVectorBytes == 64 ? 8 : 4;  // of a panel
+  static constexpr int kVectors = kVectorBytes == 16 ? 4 : 2;
+  static constexpr int kEach = kElements<T>;
+  static constexpr int kRows = kVectors * kEach;
+  static_assert(kRows % kWidth == 0);
+
+  /// Some rows of a panel.
+  struct Tile {
+    Wide<R> columns[kWidth][kVectors] = {};
+  };
+
+  /// The distance of columns: an odd number of cache lines, or they would fall on each other in the
+  /// cache.
+  static constexpr int DistanceFor(int n) {
+    constexpr int kLine = 64 / sizeof(T);
+    return ((n + kRows + kLine - 1) / kLine | 1) * kLine;
+  }
+  /// Column j of L has nothing above row j, and column j of Y nothing below. So Y lies in the same
+  /// columns, some further on.
+  static constexpr int kShift = 2 * kRows;
+
+  static_assert(sizeof(T) * DistanceFor(kFactorOrder<T>) * kFactorOrder<T> <= kStackBytes);
+  static_assert(sizeof(T) * DistanceFor(kInverseOrder<T>) * (kInverseOrder<T> + kShift) <=
+                kStackBytes);
+
+ public:
+  Compact(const View<T>& a, T* room)
+      : a_(a), n_(a.rows), ld_(DistanceFor(n_)), l_(room), y_(room + kShift * ld_) {
+    a_.isAdjoint ? ReadLower() : ReadUpper();
+    // A panel is always whole.
+    for (int j = n_; j % kWidth != 0; ++j) {
+      Clear<kRows>(l_ + n_ / kWidth * kWidth + j * ld_);
+    }
+  }
+  ~Compact() { a_.isAdjoint ? WriteLower() : WriteUpper(); }
+
+  /// Returns INFO.
+  int Factor() {
+    for (int j = 0; j < n_; j += kWidth) {
+      SetFactors<true>(l_, j, 0, j);
+      const int done = FactorCorner(j);
+      if (j + done == n_) break;
+      if (done < kWidth) return j + done + 1;
+      SetFactors<true>(l_, j, j, j + kWidth);
+      for (int i = j + kRows; i < n_; i += kRows) FactorRows(i, j);
+    }
+    return 0;
+  }
+
+  void Invert() {
+    for (int j = 0; j < n_; j += kWidth) {
+      SetFactors<true>(l_, j, 0, j + kWidth);
+      for (int c = 0; c < kWidth; ++c) {
+        reciprocals_[c] = j + c < n_ ? 1 / std::real(l_[(j + c) * (ld_ + 1)]) : 0;
+      }
+      for (int i = 0; i <= j; i += kRows) InvertRows(i, j);
+    }
+    for (int j = 0; j < n_; j += kWidth) {
+      SetFactors<false>(y_, j, j, n_);
+      for (int i = j / kRows * kRows; i < n_; i += kRows) MultiplyRows(i, j);
+    }
+    // Rounding may leave an imaginary part.
+    for (int j = 0; j < n_; ++j) l_[j * (ld_ + 1)] = std::real(l_[j * (ld_ + 1)]);
+  }
+
+ private:
+  // ---- the work on some rows of a panel
+
+  [[gnu::noinline, gnu::flatten]] void FactorRows(int i, int j) {
+    Tile tile = Get(i, j);
+    AddProducts(l_, i, 0, j, tile);
+    Solve(j, tile);
+    Put(tile, l_, i, j);
+  }
+
+  [[gnu::noinline, gnu::flatten]] void InvertRows(int i, int j) {
+    Tile tile;
+    if (j < i + kRows) {
+      R one[kWidth][kRows * kParts<T>] = {};
+      for (int c = 0; c < kWidth; ++c) one[c][(j - i + c) * kParts<T>] = 1;
+      Unroll<kWidth>([&](auto c) {
+        Unroll<kVectors>([&](auto v) { tile.columns[c][v] = Load(one[c] + v * kLanes<R>); });
+      });
+    }
+    AddProducts(y_, i, i, j, tile);
+    Solve(j, tile);
+    Put(tile, y_, i, j);
+  }
+
+  [[gnu::noinline, gnu::flatten]] void MultiplyRows(int i, int j) {
+    Tile tile;
+    AddProducts(y_, i, i, n_, tile);
+    Put(tile, l_, i, j);
+  }
+
+  /// Factors the corner of a panel and solves for the rows beside it. Returns how many columns have
+  /// a positive pivot.
+  ///
+  /// The next pivot waits for a single division: columns are scaled by the root aside.
+  [[gnu::noinline, gnu::flatten]] int FactorCorner(int j) {
+    Tile tile = Get(j, j);
+    AddProducts(l_, j, 0, j, tile);
+    int done = 0;
+    UnrollWhile<kWidth>([&](auto c) {
+      if (j + c == n_) return false;
+      Wide<R>(&x)[kVectors] = tile.columns[c];
+      constexpr int lane = c % kEach * kParts<T>;
+      Wide<R> pivots = Shuffle<R>(x[c / kEach], x[c / kEach], [](int) { return lane; });
+      if (!(pivots[0] > 0)) return false;
+      R up = 1, down = 1;
+      if (pivots[0] < std::numeric_limits<R>::min()) {  // its reciprocal may overflow
+        up = kUp;
+        down = 1 / kUp;
+        pivots *= up * up;
+        for (Wide<R>& rows : x) rows *= up;
+      }
+      const Wide<R> reciprocals = 1 / pivots;
+      const R root = std::sqrt(pivots[0]);
+      Addend<T> rows[kVectors];
+      Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
+      Unroll<kWidth - 1 - c>([&](auto after) {
+        constexpr int next = c + 1 + after;
+        auto factor = qlapack::Factor<T>::template Of<next % kEach>(Conjugated<T>(x[next / kEach]));
+        factor.Scale(-reciprocals);
+        Unroll<kVectors>([&](auto v) {
+          Wide<R>& sum = tile.columns[next][v];
+          sum = rows[v].AddTo(sum, factor);
+        });
+      });
+      const R reciprocalRoot = root * reciprocals[0];
+      Unroll<kVectors>([&](auto v) {
+        StoreElements(l_ + j + v * kEach + (j + c) * ld_, x[v] * Broadcast(reciprocalRoot));
+      });
+      l_[(j + c) * (ld_ + 1)] = root * down;
+      reciprocals_[c] = reciprocalRoot * up;
+      ++done;
+      return true;
+    });
+    return done;
+  }
+  static constexpr R kUp = 1 / std::sqrt(std::numeric_limits<R>::min());
+
+  /// The factors of the panel's columns in steps begin, ..., end - 1: its rows of x, conjugated.
+  template <bool IsNegative>
+  void SetFactors(const T* x, int j, int begin, int end) {
+    for (int k = begin; k < end; ++k) {
+      for (int c = 0; c < kWidth; c += kEach) {
+        const Wide<R> factors = Conjugated<T>(LoadElements(x + j + c + k * ld_));
+        Store(factors_ + (k * kWidth + c) * kParts<T>, IsNegative ? -factors : factors);
+      }
+    }
+  }
+  const T* FactorsOf(int k) const { return reinterpret_cast<const T*>(factors_) + k * kWidth; }
+
+  /// Adds the products of rows of x, from i on, with the factors of steps begin, ..., end - 1.
+  void AddProducts(const T* x, int i, int begin, int end, Tile& tile) const {
+    for (int k = begin; k < end; ++k) {
+      Wide<R> rows[kVectors];
+      Unroll<kVectors>([&](auto v) { rows[v] = LoadElements(x + i + v * kEach + k * ld_); });
+      AddProduct<0>(rows, FactorsOf(k), tile);
+    }
+  }
+
+  template <int First>
+  static void AddProduct(const Wide<R> (&x)[kVectors], const T* factors, Tile& tile) {
+    Addend<T> rows[kVectors];
+    Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
+    Unroll<kWidth - First>([&](auto after) {
+      constexpr int c = First + after;
+      const qlapack::Factor<T> factor(factors[c]);
+      Unroll<kVectors>(
+          [&](auto v) { tile.columns[c][v] = rows[v].AddTo(tile.columns[c][v], factor); });
+    });
+  }
+
+  void Solve(int j, Tile& tile) const {
+    Unroll<kWidth>([&](auto c) {
+      for (Wide<R>& rows : tile.columns[c]) rows *= Broadcast(reciprocals_[c]);
+      AddProduct<c + 1>(tile.columns[c], FactorsOf(j + c), tile);
+    });
+  }
+
+  Tile Get(int i, int j) const {
+    Tile tile;
+    Unroll<kWidth>([&](auto c) {
+      Unroll<kVectors>(
+          [&](auto v) { tile.columns[c][v] = LoadElements(l_ + i + v * kEach + (j + c) * ld_); });
+    });
+    return tile;
+  }
+  void Put(const Tile& tile, T* to, int i, int j) const {
+    Unroll<kWidth>([&](auto c) {
+      Unroll<kVectors>(
+          [&](auto v) { StoreElements(to + i + v * kEach + (j + c) * ld_, tile.columns[c][v]); });
+    });
+  }
+
+  // ---- the copy
+
+  /// Clears `Count` elements, or a whole vector.
+  template <int Count>
+  static void Clear(T* x) {
+    Unroll<(Count + kEach - 1) / kEach>([&](auto v) { StoreElements(x + v * kEach, Wide<R>{}); });
+  }
+
+  void ReadLower() {
+    const T* from = a_.data;
+    for (int j = 0; j < n_; ++j, from += a_.ld + 1) {
+      T* const to = l_ + j * ld_;
+      Clear<kWidth>(to + j / kWidth * kWidth);
+      int i = j;
+      for (; i + kEach <= n_; i += kEach) StoreElements(to + i, LoadElements(from + i - j));
+      StoreElements(to + i, LoadElements(from + i - j, n_ - i));
+    }
+  }
+  void WriteLower() const {
+    T* to = a_.data;
+    for (int j = 0; j < n_; ++j, to += a_.ld + 1) {
+      const T* const from = l_ + j * ld_;
+      int i = j;
+      for (; i + kEach <= n_; i += kEach) StoreElements(to + i - j, LoadElements(from + i));
+      StoreElements(to + i - j, n_ - i, LoadElements(from + i));
+    }
+  }
+
+  // An upper triangle by square tiles, those at its edge by way of a whole one.
+  static constexpr int kSquare = std::min(kWidth, kEach);
+  using Square = VectorTile<T, kSquare * sizeof(T)>;
+  struct EdgeTile {
+    alignas(64) R columns[kSquare][kLanes<R>] = {};
+    T* Data() { return reinterpret_cast<T*>(columns); }
+  };
+
+  void ReadUpper() {
+    for (std::int64_t i = 0; i < n_; i += kSquare) {
+      for (std::int64_t j = i / kWidth * kWidth; j < n_; j += kSquare) {
+        const T* from = a_.data + i + j * a_.ld;
+        T* const to = l_ + j + i * ld_;
+        if (j > i && j + kSquare <= n_) {
+          Square::Transpose(from, a_.ld, to, ld_);
+        } else {
+          EdgeTile edge;
+          for (int c = 0; c < kSquare && j + c < n_; ++c, from += a_.ld) {
+            Store(edge.columns[c], LoadElements(from, std::clamp<int>(j + c - i + 1, 0, kSquare)));
+          }
+          Square::Transpose(edge.Data(), kEach, to, ld_);
+        }
+      }
+    }
+  }
+  void WriteUpper() const {
+    for (std::int64_t i = 0; i < n_; i += kSquare) {
+      for (std::int64_t j = i; j < n_; j += kSquare) {
+        const T* const from = l_ + j + i * ld_;
+        T* to = a_.data + i + j * a_.ld;
+        if (j > i && j + kSquare <= n_) {
+          Square::Transpose(from, ld_, to, a_.ld);
+        } else {
+          EdgeTile edge;
+          Square::Transpose(from, ld_, edge.Data(), kEach);
+          for (int c = 0; c < kSquare && j + c < n_; ++c, to += a_.ld) {
+            StoreElements(to, std::min<int>(j + c - i + 1, kSquare), Load(edge.columns[c]));
+          }
+        }
+      }
+    }
+  }
+
+  const View<T> a_;
+  const int n_;
+  const std::int64_t ld_;
+  T* const l_;  // in the end the triangle of the inverse
+  T* const y_;
+  R factors_[(kFactorOrder<T> + kWidth) * kWidth * kParts<T>];  // of a panel
+  R reciprocals_[kWidth];                                       // of its diagonal
+};
+
+}  // namespace
+
+template <class T>
+int FactorCompact(const View<T>& a) {
+  int info = 0;
+  WithStackRoom<T>([&](T* room) { info = Compact<T>(a, room).Factor(); });
+  return info;
+}
+
+template <class T>
+void InvertCompact(const View<T>& u) {
+  WithStackRoom<T>([&](T* room) { Compact<T>(u, room).Invert(); });
+}
+
+#define QLAPACK_DEFINE(letter, T)             \
+  template int FactorCompact(const View<T>&); \
+  template void InvertCompact(const View<T>&);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
