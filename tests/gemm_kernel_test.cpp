@@ -12,6 +12,8 @@
 #include <random>
 #include <vector>
 
+#include "gemm/direct.h"
+
 namespace qlapack {
 namespace {
 
@@ -149,6 +151,57 @@ TYPED_TEST(GemmKernel, GivesTheDefinedBitsInEveryShapeAndStaysInsideItsOperands)
             std::copy_n(&expected[j * rows], m, &want[j * ldc]);
           }
           GemmKernelDispatch(conjugation, k, a, b, c, ldc, m, n, problem.alpha);
+          ASSERT_EQ(std::memcmp(c, want.data(), want.size() * sizeof(T)), 0)
+              << m << " x " << n << ", k = " << k << ", conjugation " << conjugation;
+        }
+      }
+    }
+  }
+}
+
+/// The first lines of `source`, which holds `stored` of them for each step, as a matrix without
+/// gaps.
+template <OrvGemmPackParam Which, class T>
+GemmOperand<T, Which> Store(const std::vector<T>& source, int stored, int lines, int k,
+                            OperandForm form, T* to) {
+  const bool areStepsAdjacent = form == OperandForm::StepsAdjacent;
+  for (int i = 0; i < lines; ++i) {
+    for (int p = 0; p < k; ++p)
+      to[areStepsAdjacent ? p + i * k : i + p * lines] = source[i + p * stored];
+  }
+  return {form, lines, k, to, areStepsAdjacent ? k : lines};
+}
+
+TYPED_TEST(GemmKernel, GivesTheSameBitsWithoutPacking) {
+  using T = typename TypeParam::Type;
+  if constexpr (!std::is_same_v<T, Half>) {
+    constexpr int rows = 53, columns = 18;
+    constexpr OperandForm forms[] = {OperandForm::LinesAdjacent, OperandForm::StepsAdjacent};
+    for (const int k : {1, 3, 17}) {
+      const Problem<T> problem(rows, columns, k);
+      const GuardedMemory memoryA(rows * k * sizeof(T)), memoryB(columns * k * sizeof(T)),
+          memoryC(rows * columns * sizeof(T));
+      for (int m = 1; m <= rows; ++m) {
+        for (int n = 1; n <= columns; ++n) {
+          const int conjugation = kIsComplex<T> ? (m + n) % 4 : 0;
+          const bool atEnd = (m + n) % 3 != 0;
+          T* const c = memoryC.Place<T>(m * n, atEnd);
+          std::vector<T> want(m * n);
+          for (int j = 0; j < n; ++j) {
+            std::copy_n(&problem.c[j * rows], m, c + j * m);
+            for (int i = 0; i < m; ++i) want[i + j * m] = problem.Expected(conjugation, i, j);
+          }
+          const GemmProduct<T> product = {
+              .a = Store<kPackedA>(problem.a, rows, m, k, forms[m / 2 % 2],
+                                   memoryA.Place<T>(m * k, atEnd)),
+              .b = Store<kPackedB>(problem.b, columns, n, k, forms[n % 2],
+                                   memoryB.Place<T>(n * k, atEnd)),
+              .c = c,
+              .ldc = m,
+              .alpha = problem.alpha,
+              .beta = T(1),
+              .conjugation = conjugation};
+          MultiplyDirectly(product, {0, m}, {0, n});
           ASSERT_EQ(std::memcmp(c, want.data(), want.size() * sizeof(T)), 0)
               << m << " x " << n << ", k = " << k << ", conjugation " << conjugation;
         }

@@ -2,21 +2,33 @@
 // that multiply them.
 #pragma once
 
+#include <cstring>
+
 #include "vectors/simd.h"
 
 namespace qlapack {
 
 /// The numbers of one step of B, each of which multiplies whole vectors. Processors differ in where
-/// such a factor comes from at no cost: a lane of a register, or memory. Whole vectors are read.
+/// such a factor comes from at no cost: a lane of a register, or memory. Of several vectors of them
+/// the last is read as a whole.
 template <class E, int Count>
 class Factors {
  public:
 #if defined(__aarch64__)
   explicit Factors(const E* numbers) {
-    Unroll<kVectors>([&](auto i) { vectors_[i] = Load(numbers + i * kLanes<E>); });
+    if constexpr (Count < kLanes<E>) {
+      vectors_[0] = Wide<E>{};
+      std::memcpy(vectors_, numbers, Count * sizeof(E));
+    } else {
+      Unroll<kVectors>([&](auto i) { vectors_[i] = Load(numbers + i * kLanes<E>); });
+    }
   }
 
   /// sum + x f, f being factor I.
+  template <int I>
+  E AddProduct(E sum, E x) const {
+    return Fma(x, vectors_[I / kLanes<E>][I % kLanes<E>], sum);
+  }
   template <int I>
   Wide<E> AddProduct(Wide<E> sum, Wide<E> x) const {
     constexpr int lane = I % kLanes<E>;
@@ -66,9 +78,9 @@ class Factors {
   explicit Factors(const E* numbers) : numbers_(numbers) {}
 
   /// sum + x f, f being factor I.
-  template <int I>
-  Wide<E> AddProduct(Wide<E> sum, Wide<E> x) const {
-    return Fma(x, Get<I>(), sum);
+  template <int I, class V>
+  V AddProduct(V sum, V x) const {
+    return Fma(x, Broadcast<E, sizeof(V)>(numbers_[I]), sum);
   }
   /// Factor I in all lanes.
   template <int I>
@@ -81,23 +93,25 @@ class Factors {
 #endif
 };
 
-/// A few consecutive rows of one column, in registers.
-template <class T>
+/// A few consecutive rows of one column, in registers of so many bytes.
+template <class T, int Bytes = sizeof(Wide<Real<T>>)>
 struct Rows {
-  static constexpr int kCount = kLanes<T>;
+  static constexpr int kCount = Bytes / sizeof(T);
   static constexpr int kFusedSteps = 1;
 
   // The first product is added to -0, and so keeps its sign if it is 0.
-  Wide<T> values = Broadcast(T(-0.0));
+  Vector<T, Bytes> values = Broadcast<T, Bytes>(T(-0.0));
 
-  static Rows From(const T* x) { return {Load(x)}; }
+  static Rows Zero() { return {Vector<T, Bytes>{}}; }
+  static Rows From(const T* x) { return {Load<T, Bytes>(x)}; }
   /// The first `Count` rows from x, the others from y. Reads a whole vector up to where these end
   /// and from where those begin.
   template <int Count>
   static Rows From(const T* x, const T* y) {
     return {Shuffle<T>(Load(x), Load(y - Count), [](int i) { return i < Count ? i : kCount + i; })};
   }
-  void To(T* x) const { Store(x, values); }
+  void To(T* x) const { Store<T, Bytes>(x, values); }
+  void Conjugate() {}
 
   /// Adds x f, f being factor I.
   template <int I, int Step, bool ConjugateX, class Factors>
@@ -108,14 +122,18 @@ struct Rows {
 
 #if defined(__ARM_FEATURE_COMPLEX)
 template <class E>
-struct Rows<std::complex<E>> {
+struct Rows<std::complex<E>, sizeof(Wide<E>)> {
   static constexpr int kCount = kLanes<E> / 2;
   static constexpr int kFusedSteps = 2;
 
   Wide<E> pairs = {};
 
+  static Rows Zero() { return {}; }
   static Rows From(const std::complex<E>* x) { return {Load(reinterpret_cast<const E*>(x))}; }
   void To(std::complex<E>* x) const { Store(reinterpret_cast<E*>(x), pairs); }
+  void Conjugate() {
+    for (int i = 1; i < kLanes<E>; i += 2) pairs[i] = -pairs[i];
+  }
 
   /// The first step adds Re(x) f, the second the rest of x f or of conj(x) f.
   template <int I, int Step, bool ConjugateX, class Factors>
@@ -127,29 +145,43 @@ struct Rows<std::complex<E>> {
     }
   }
 };
-#else
-template <class E>
-struct Rows<std::complex<E>> {
-  static constexpr int kCount = kLanes<E>;
+#endif
+
+template <class E, int Bytes>
+struct Rows<std::complex<E>, Bytes> {
+  static constexpr int kCount = Bytes / sizeof(E);
   static constexpr int kFusedSteps = 2;
 
   // Apart, so that a factor's parts multiply whole vectors. The rows are in the order that
   // separates and joins them at the least cost: within 16 bytes.
-  Wide<E> real = {};
-  Wide<E> imag = {};
+  using V = Vector<E, Bytes>;
+  V real = {};
+  V imag = {};
 
-  static Rows From(const std::complex<E>* x) { return From<kCount / 2>(x, x + kCount / 2); }
+  static Rows Zero() { return {}; }
+  static Rows From(const std::complex<E>* x) {
+    if constexpr (kCount == 1) {
+      return {x->real(), x->imag()};
+    } else {
+      return From<kCount / 2>(x, x + kCount / 2);
+    }
+  }
   template <int Count>
   static Rows From(const std::complex<E>* x, const std::complex<E>* y) {
     static_assert(Count == kCount / 2);
-    const Wide<E> low = Load(reinterpret_cast<const E*>(x));
-    const Wide<E> high = Load(reinterpret_cast<const E*>(y));
+    const V low = Load<E, Bytes>(reinterpret_cast<const E*>(x));
+    const V high = Load<E, Bytes>(reinterpret_cast<const E*>(y));
     return {Separate<0>(low, high), Separate<1>(low, high)};
   }
   void To(std::complex<E>* x) const {
-    Store(reinterpret_cast<E*>(x), Join<0>(real, imag));
-    Store(reinterpret_cast<E*>(x) + kCount, Join<1>(real, imag));
+    if constexpr (kCount == 1) {
+      *x = {real, imag};
+    } else {
+      Store<E, Bytes>(reinterpret_cast<E*>(x), Join<0>(real, imag));
+      Store<E, Bytes>(reinterpret_cast<E*>(x) + kCount, Join<1>(real, imag));
+    }
   }
+  void Conjugate() { imag = -imag; }
 
   /// The first step adds Re(x) f, the second the rest of x f or of conj(x) f.
   template <int I, int Step, bool ConjugateX, class Factors>
@@ -158,7 +190,7 @@ struct Rows<std::complex<E>> {
       real = factors.template AddProduct<2 * I>(real, x.real);
       imag = factors.template AddProduct<2 * I + 1>(imag, x.real);
     } else {
-      const Wide<E> signedImag = ConjugateX ? -x.imag : x.imag;
+      const V signedImag = ConjugateX ? -x.imag : x.imag;
       real = factors.template AddProduct<2 * I + 1>(real, -signedImag);
       imag = factors.template AddProduct<2 * I>(imag, signedImag);
     }
@@ -168,19 +200,18 @@ struct Rows<std::complex<E>> {
   static constexpr int kUnit = 16 / sizeof(E);
 
   template <int Part>
-  static Wide<E> Separate(Wide<E> low, Wide<E> high) {
-    return Shuffle<E>(low, high, [](int i) {
+  static V Separate(V low, V high) {
+    return Shuffle<E, Bytes>(low, high, [](int i) {
       const int fromHigh = i % kUnit / (kUnit / 2);
       return i / kUnit * kUnit + fromHigh * kCount + i % (kUnit / 2) * 2 + Part;
     });
   }
   template <int Half>
-  static Wide<E> Join(Wide<E> real, Wide<E> imag) {
-    return Shuffle<E>(real, imag, [](int i) {
+  static V Join(V real, V imag) {
+    return Shuffle<E, Bytes>(real, imag, [](int i) {
       return i / kUnit * kUnit + i % 2 * kCount + i % kUnit / 2 + Half * (kUnit / 2);
     });
   }
 };
-#endif
 
 }  // namespace qlapack

@@ -2,23 +2,12 @@
 #pragma once
 
 #include "frame/buffer.h"
+#include "gemm/direct.h"
 #include "gemm/kernel.h"
 #include "gemm/packing.h"
 #include "gemm/tile.h"
 
 namespace qlapack {
-
-/// C := alpha op(A) op(B) + beta C.
-template <class T>
-struct GemmProduct {
-  GemmOperand<T, kPackedA> a;
-  GemmOperand<T, kPackedB> b;
-  T* c;
-  std::int64_t ldc;
-  T alpha;
-  T beta;
-  int conjugation;  ///< as GemmKernelDispatch takes it
-};
 
 template <class T>
 void ScaleByBeta(const GemmProduct<T>& product, Range rows, Range columns) {
@@ -100,15 +89,31 @@ std::int64_t ColumnsWithin(std::int64_t bytes, std::int64_t depth) {
   return bytes / static_cast<std::int64_t>(sizeof(T)) / depth / kUnit * kUnit;
 }
 
+/// Whether packing the operands would take longer than it saves: in small products, and where few
+/// rows or columns need them.
+template <class T>
+bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) {
+  if (std::is_same_v<T, Half> || product.a.IsPacked() || product.b.IsPacked()) return false;
+  constexpr std::int64_t kFew = 8;
+  constexpr double kSmall = 160 * 160 * 160;
+  return std::min(rows.Count(), columns.Count()) <= kFew ||
+         1.0 * rows.Count() * columns.Count() * product.a.depth <= kSmall;
+}
+
 /// Computes a part of C on the calling thread.
 template <class T>
 void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   if (rows.Count() == 0 || columns.Count() == 0) return;
-  ScaleByBeta(product, rows, columns);
-  if (product.alpha == T(0) || product.a.depth == 0) return;
-
   const auto& a = product.a;
   const auto& b = product.b;
+  const bool isEmpty = product.alpha == T(0) || a.depth == 0;
+  const bool isDirect = !isEmpty && IsFasterDirectly(product, rows, columns);
+  if (!isDirect || product.beta != T(0)) ScaleByBeta(product, rows, columns);
+  if (isEmpty) return;
+  if constexpr (!std::is_same_v<T, Half>) {
+    if (isDirect) return MultiplyDirectly(product, rows, columns);
+  }
+
   const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
   const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
   const std::int64_t bytesOfA =

@@ -39,9 +39,11 @@ GemmProduct<T> ProductOf(T alpha, const View<const T>& a, const View<const T>& b
 }
 
 /// The order up to which a triangle is computed as a whole square, of which half is thrown away.
-/// It is whole panels, as packed factors have to be cut.
+constexpr int kSquare = 16;
+
+/// The same for packed factors, which have to be cut in whole panels.
 template <class T>
-constexpr std::int64_t kSquare = PerPrecision<T>(48, 32, 32, 32);
+constexpr int kPackedSquare = PerPrecision<T>(48, 32, 32, 32);
 
 /// Copies one triangle of a square.
 template <class T>
@@ -55,26 +57,27 @@ void CopyTriangle(Triangle triangle, int n, const T* from, std::int64_t ldFrom, 
 }
 
 /// The triangle on the rows and columns in `lines`: two smaller ones, and the block between them.
-template <class T>
+template <int Square, class T>
 void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lines) {
   const int n = lines.Count();
-  if (n <= kSquare<T>) {
-    T square[kSquare<T> * kSquare<T>] = {};
+  if (n <= Square) {
+    T square[Square * Square];
+    std::fill_n(square, n * Square, T(0));
     T* const c = product.c + lines.begin * (product.ldc + 1);
-    CopyTriangle(triangle, n, c, product.ldc, square, kSquare<T>);
+    CopyTriangle(triangle, n, c, product.ldc, square, Square);
     GemmProduct<T> whole = product;
-    whole.c = square - lines.begin * (kSquare<T> + 1);
-    whole.ldc = kSquare<T>;
+    whole.c = square - lines.begin * (Square + 1);
+    whole.ldc = Square;
     GemmTeamWorker(whole, lines, lines);
-    return CopyTriangle(triangle, n, square, kSquare<T>, c, product.ldc);
+    return CopyTriangle(triangle, n, square, Square, c, product.ldc);
   }
-  const std::int64_t middle = lines.begin + (n / 2 + kSquare<T> - 1) / kSquare<T> * kSquare<T>;
+  const std::int64_t middle = lines.begin + (n / 2 + Square - 1) / Square * Square;
   const Range head = {lines.begin, middle};
   const Range tail = {middle, lines.end};
   const bool isUpper = triangle == Triangle::Upper;
-  ComputeTriangle(triangle, product, head);
+  ComputeTriangle<Square>(triangle, product, head);
   GemmTeamWorker(product, isUpper ? head : tail, isUpper ? tail : head);
-  ComputeTriangle(triangle, product, tail);
+  ComputeTriangle<Square>(triangle, product, tail);
 }
 
 template <class T>
@@ -114,8 +117,10 @@ void MultiplyOnAllThreads(std::type_identity_t<T> alpha, const Operand<T>& a, co
 template <class T>
 void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const Operand<T>& a,
                         const Operand<T>& b, std::type_identity_t<T> beta, const View<T>& c) {
-  ComputeTriangle(c.isAdjoint ? Opposite(triangle) : triangle, ProductOf(alpha, a, b, beta, c),
-                  {0, c.rows});
+  const bool isPacked = a.packed != kPackedNone || b.packed != kPackedNone;
+  (isPacked ? ComputeTriangle<kPackedSquare<T>, T>
+            : ComputeTriangle<kSquare, T>)(c.isAdjoint ? Opposite(triangle) : triangle,
+                                           ProductOf(alpha, a, b, beta, c), {0, c.rows});
 }
 
 template <class T>

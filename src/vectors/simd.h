@@ -15,13 +15,18 @@
 
 namespace qlapack {
 
-template <class R, int Bytes>
+template <class R, int Bytes, bool IsNumber = Bytes == sizeof(R)>
 struct VectorOf {
   typedef R Type __attribute__((vector_size(Bytes)));
   typedef R Stored __attribute__((vector_size(Bytes), aligned(alignof(R)), may_alias));
 };
+template <class R, int Bytes>
+struct VectorOf<R, Bytes, true> {
+  typedef R Type;
+  typedef R Stored __attribute__((may_alias));
+};
 
-/// Real numbers with the operators of R lane by lane.
+/// Real numbers with the operators of R lane by lane; a single one is a plain number.
 template <class R, int Bytes = 16>
 using Vector = typename VectorOf<R, Bytes>::Type;
 
@@ -60,14 +65,16 @@ inline constexpr int kLanes = (std::is_same_v<R, Half> ? 16 : kVectorBytes) / si
 template <class R>
 using Wide = Vector<R, kLanes<R> * sizeof(R)>;
 
-template <class R>
-Wide<R> Load(const R* from) {
-  return *reinterpret_cast<const typename VectorOf<R, sizeof(Wide<R>)>::Stored*>(from);
+// The longest vectors, or shorter ones.
+
+template <class R, int Bytes = sizeof(Wide<R>)>
+Vector<R, Bytes> Load(const R* from) {
+  return *reinterpret_cast<const typename VectorOf<R, Bytes>::Stored*>(from);
 }
 
-template <class R>
-void Store(R* to, Wide<R> x) {
-  *reinterpret_cast<typename VectorOf<R, sizeof(Wide<R>)>::Stored*>(to) = x;
+template <class R, int Bytes = sizeof(Wide<R>)>
+void Store(R* to, Vector<R, Bytes> x) {
+  *reinterpret_cast<typename VectorOf<R, Bytes>::Stored*>(to) = x;
 }
 
 /// The first `count` numbers, at most a vector, and 0 in the other lanes. Nothing behind them is
@@ -103,21 +110,21 @@ void StoreLanes(R* to, int count, Wide<R> x) {
   });
 }
 
-template <class R>
-Wide<R> Broadcast(R x) {
+template <class R, int Bytes = sizeof(Wide<R>)>
+Vector<R, Bytes> Broadcast(R x) {
   return [&]<int... I>(std::integer_sequence<int, I...>) {
-    return Wide<R>{(static_cast<void>(I), x)...};
+    return Vector<R, Bytes>{(static_cast<void>(I), x)...};
   }
-  (std::make_integer_sequence<int, kLanes<R>>());
+  (std::make_integer_sequence<int, Bytes / sizeof(R)>());
 }
 
 /// Lane i of the result is lane pick(i) of x and y, counted through both.
-template <class R, class Pick>
-Wide<R> Shuffle(Wide<R> x, Wide<R> y, Pick pick) {
+template <class R, int Bytes = sizeof(Wide<R>), class Pick>
+Vector<R, Bytes> Shuffle(Vector<R, Bytes> x, Vector<R, Bytes> y, Pick pick) {
   return [&]<int... I>(std::integer_sequence<int, I...>) {
     return __builtin_shufflevector(x, y, pick(I)...);
   }
-  (std::make_integer_sequence<int, kLanes<R>>());
+  (std::make_integer_sequence<int, Bytes / sizeof(R)>());
 }
 
 /// a b + c, rounded once.

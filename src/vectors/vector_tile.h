@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
@@ -55,5 +56,25 @@ class VectorTile {
 
   Vector columns_[kSize];
 };
+
+/// dest(i, j) := source(j, i) for a source of any size, in tiles of up to `Bytes`. The last ones
+/// overlap those before.
+template <class T, int Bytes>
+void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
+                    T* dest, std::int64_t ldDest) {
+  using Tile = VectorTile<T, Bytes>;
+  if constexpr (Tile::kSize > 1) {
+    if (std::min(rows, columns) < Tile::kSize) {
+      return TransposeBlock<T, Bytes / 2>(rows, columns, source, ld, dest, ldDest);
+    }
+  }
+  for (std::int64_t tileColumn = 0; tileColumn < columns; tileColumn += Tile::kSize) {
+    const std::int64_t j = std::min(tileColumn, columns - Tile::kSize);
+    for (std::int64_t tileRow = 0; tileRow < rows; tileRow += Tile::kSize) {
+      const std::int64_t i = std::min(tileRow, rows - Tile::kSize);
+      Tile::Transpose(source + i + j * ld, ld, dest + j + i * ldDest, ldDest);
+    }
+  }
+}
 
 }  // namespace qlapack

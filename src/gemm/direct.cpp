@@ -1,0 +1,191 @@
+#include "gemm/direct.h"
+
+#include <array>
+#include <utility>
+
+#include "gemm/registers.h"
+#include "vectors/vector_tile.h"
+
+namespace qlapack {
+namespace {
+
+/// What the tiles of a block have in common. Rows of A lie together.
+template <class T>
+struct DirectBlock {
+  std::int64_t depth;
+  std::int64_t lda;
+  std::int64_t stepOfB;
+  std::int64_t columnOfB;
+  std::int64_t ldc;
+  T alpha;
+  bool isSumConjugated;
+  bool isCZero;
+};
+
+/// The sums that registers hold.
+template <class T>
+struct DirectShape {
+  static constexpr int kGroups = kVectorBytes == 16 ? 4 : sizeof(T) == 16 ? 2 : 3;
+  static constexpr int kColumns = kVectorBytes == 16 || kIsComplex<T> ? 4 : 8;
+  static constexpr int kRows = kGroups * Rows<T>::kCount;
+};
+
+/// Computes a tile in groups of rows. The last group ends with the tile, and may overlap the one
+/// before: what both compute is the same. So nothing is read or written beside a matrix.
+template <class T, int Bytes, int Groups, int Columns, bool ConjugateA>
+void AddDirectly(const DirectBlock<T>& block, int rowsOfTile, const T* a, const T* b, T* c) {
+  using Group = Rows<T, Bytes>;
+  using Factor = Factors<Real<T>, sizeof(T) / sizeof(Real<T>)>;
+  const std::int64_t last = rowsOfTile - Group::kCount;
+  const auto place = [=](int g) { return g < Groups - 1 ? g * Group::kCount : last; };
+
+  // C comes last, and may lie far away.
+  for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + rowsOfTile - 1 + j * block.ldc, 1);
+
+  Group sums[Columns][Groups];
+  for (std::int64_t p = block.depth; p > 0; --p, a += block.lda, b += block.stepOfB) {
+    Group rows[Groups];
+    Unroll<Groups>([&](auto g) { rows[g] = Group::From(a + place(g)); });
+    Unroll<Columns>([&](auto j) {
+      const Factor factor(reinterpret_cast<const Real<T>*>(b + j * block.columnOfB));
+      Unroll<Group::kFusedSteps>([&](auto step) {
+        Unroll<Groups>(
+            [&](auto g) { sums[j][g].template AddProduct<0, step, ConjugateA>(rows[g], factor); });
+      });
+    });
+  }
+
+  const Factor alpha(reinterpret_cast<const Real<T>*>(&block.alpha));
+  if (kIsComplex<T> && block.isSumConjugated) {
+    Unroll<Columns>([&](auto j) { Unroll<Groups>([&](auto g) { sums[j][g].Conjugate(); }); });
+  }
+  Unroll<Columns>([&](auto j) {
+    T* const column = c + j * block.ldc;
+    Group rows[Groups];
+    Unroll<Groups>([&](auto g) {
+      rows[g] = block.isCZero ? Group::Zero() : Group::From(column + place(g));
+      Unroll<Group::kFusedSteps>(
+          [&](auto step) { rows[g].template AddProduct<0, step, false>(sums[j][g], alpha); });
+    });
+    Unroll<Groups>([&](auto g) { rows[g].To(column + place(g)); });
+  });
+}
+
+template <class T, int Bytes, bool ConjugateA>
+class DirectTiles {
+  static constexpr int kCount = Rows<T, Bytes>::kCount;
+  static constexpr int kShorter = Bytes > 16 ? Bytes / 2 : sizeof(Real<T>);
+  static constexpr int kGroups = Bytes == sizeof(Wide<Real<T>>) ? DirectShape<T>::kGroups
+                                 : Bytes > int(sizeof(Real<T>)) ? 2
+                                                                : 3;
+  static constexpr int kColumns = DirectShape<T>::kColumns;
+
+ public:
+  static void Add(const DirectBlock<T>& block, int rows, int columns, const T* a, const T* b,
+                  T* c) {
+    if constexpr (kCount > 1) {
+      using Shorter = DirectTiles<T, kShorter, ConjugateA>;
+      if (rows < kCount) return Shorter::Add(block, rows, columns, a, b, c);
+    }
+    const int groups = (rows + kCount - 1) / kCount;
+    kTiles[(groups - 1) * kColumns + columns - 1](block, rows, a, b, c);
+  }
+
+ private:
+  template <std::size_t... Shape>
+  static constexpr auto Tiles(std::index_sequence<Shape...>) {
+    return std::array{
+        &AddDirectly<T, Bytes, Shape / kColumns + 1, Shape % kColumns + 1, ConjugateA>...};
+  }
+  static constexpr auto kTiles = Tiles(std::make_index_sequence<kGroups * kColumns>());
+};
+
+/// How much of what is left comes next: `most`, and in the end two about equal parts, so that none
+/// is less than a unit.
+std::int64_t NextPart(std::int64_t left, std::int64_t most, std::int64_t unit) {
+  if (left <= most) return left;
+  if (left >= 2 * most) return most;
+  const std::int64_t half = left / 2 / unit * unit;
+  return left - half <= most ? half : half + unit;
+}
+
+/// C := C + alpha A B with a block of A that fits into the first cache.
+template <class T, bool ConjugateA>
+void AddBlock(const DirectBlock<T>& block, std::int64_t rows, std::int64_t columns, const T* a,
+              const T* b, T* c) {
+  using Shape = DirectShape<T>;
+  std::int64_t width, height;
+  for (std::int64_t j = 0; j < columns; j += width) {
+    width = NextPart(columns - j, Shape::kColumns, 1);
+    for (std::int64_t i = 0; i < rows; i += height) {
+      height = NextPart(rows - i, Shape::kRows, Rows<T>::kCount);
+      DirectTiles<T, sizeof(Wide<Real<T>>), ConjugateA>::Add(
+          block, height, width, a + i, b + j * block.columnOfB, c + i + j * block.ldc);
+    }
+  }
+}
+
+}  // namespace
+
+template <class T>
+void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns) {
+  constexpr std::int64_t kUnit = Rows<T>::kCount;
+  constexpr std::int64_t kKc = GemmTraits<T>::kKc;
+  constexpr std::int64_t kRoom = DirectShape<T>::kRows * kKc;
+  const auto& a = product.a;
+  const auto& b = product.b;
+  const bool isATransposed = a.form == OperandForm::StepsAdjacent;
+  const bool isBTransposed = b.form == OperandForm::LinesAdjacent;
+
+  alignas(64) unsigned char room[kRoom * sizeof(T)];
+  DirectBlock<T> block;
+  block.stepOfB = isBTransposed ? b.ld : 1;
+  block.columnOfB = isBTransposed ? 1 : b.ld;
+  block.ldc = product.ldc;
+  block.alpha = product.alpha;
+  block.isSumConjugated = product.conjugation >= 2;
+  const auto add = [&](std::int64_t i, std::int64_t count, std::int64_t p) {
+    const T* blockOfA = a.At(i, p);
+    block.depth = std::min(kKc, a.depth - p);
+    block.lda = a.ld;
+    if (isATransposed) {
+      T* const packed = reinterpret_cast<T*>(room);
+      block.lda = (count + kUnit - 1) / kUnit * kUnit;
+      TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, packed, block.lda);
+      blockOfA = packed;
+    }
+    block.isCZero = p == 0 && product.beta == T(0);
+    const bool isAConjugated = product.conjugation == 1 || product.conjugation == 2;
+    (isAConjugated ? AddBlock<T, kIsComplex<T>>
+                   : AddBlock<T, false>)(block, count, columns.Count(), blockOfA,
+                                         b.At(columns.begin, p),
+                                         product.c + i + columns.begin * product.ldc);
+  };
+
+  // Blocks of A come in the order in which they lie in memory.
+  const std::int64_t depth = std::min(kKc, a.depth);
+  const std::int64_t most = rows.Count() * depth <= kRoom
+                                ? rows.Count()
+                                : kRoom / depth / DirectShape<T>::kRows * DirectShape<T>::kRows;
+  std::int64_t count;
+  if (isATransposed) {
+    for (std::int64_t i = rows.begin; i < rows.end; i += count) {
+      count = NextPart(rows.end - i, most, kUnit);
+      for (std::int64_t p = 0; p < a.depth; p += kKc) add(i, count, p);
+    }
+  } else {
+    for (std::int64_t p = 0; p < a.depth; p += kKc) {
+      for (std::int64_t i = rows.begin; i < rows.end; i += count) {
+        count = NextPart(rows.end - i, most, kUnit);
+        add(i, count, p);
+      }
+    }
+  }
+}
+
+#define QLAPACK_DEFINE(letter, T) \
+  template void MultiplyDirectly(const GemmProduct<T>&, Range, Range);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "gemm/operand.h"
+
+namespace qlapack {
+
+/// C := alpha op(A) op(B) + beta C.
+template <class T>
+struct GemmProduct {
+  GemmOperand<T, kPackedA> a;
+  GemmOperand<T, kPackedB> b;
+  T* c;
+  std::int64_t ldc;
+  T alpha;
+  T beta;
+  int conjugation;  ///< as GemmKernelDispatch takes it
+};
+
+/// Adds alpha op(A) op(B) to a part of C, which counts as zero if beta is, with the operands read
+/// where they are stored: the way for small products, and for those with few columns. The depth
+/// isn't 0. The values are those of GemmKernelDispatch.
+template <class T>
+void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns);
+
+}  // namespace qlapack
