@@ -131,12 +131,16 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
     ForEachSetting([&] { small.Check(); });
 
     const probes::Threads scope(4);
-    for (const Shape& shape : {Shape{200, 150, 150},
+    for (const Shape& shape : {Shape{1, 1, 1},
+                               {3, 3, 3},
+                               {9, 4, 2},
+                               {40, 30, 30},
+                               {80, 70, 0},
                                {131, 131, 131},
                                {170, 120, 1},
-                               {80, 70, 0},
-                               {40, 30, 30},
-                               {260, 260, 260}}) {
+                               {200, 150, 150},
+                               {260, 260, 260},
+                               {3000, 5, 5}}) {
       FormCase<TypeParam>(family, shape).Check();
     }
   }
@@ -202,9 +206,17 @@ struct ApplyCase {
 };
 
 TYPED_TEST(Orthogonal, AppliesAsTheReference) {
+  struct Shape {
+    int order, reflectors, lines;
+  };
   for (int family = 0; family < 4; ++family) {
-    for (const int lines : {1, 33, 300}) {
-      const ApplyCase<TypeParam> example(family, 120, 100, lines);
+    for (const auto& [order, reflectors, lines] : {Shape{1, 1, 1},
+                                                   {5, 3, 7},
+                                                   {120, 100, 1},
+                                                   {120, 100, 33},
+                                                   {120, 100, 300},
+                                                   {700, 20, 9}}) {
+      const ApplyCase<TypeParam> example(family, order, reflectors, lines);
       for (const int threads : {1, 4}) {
         const probes::Threads scope(threads, ThreadPolicyAll);
         example.Check();
@@ -227,6 +239,23 @@ TYPED_TEST(Orthogonal, WorksWhenMemoryIsShortAndInsideParallelRegions) {
   });
 }
 
+TYPED_TEST(Orthogonal, SmallCallsStayOnTheirThreadAndAllocateNothing) {
+  for (int family = 0; family < 4; ++family) {
+    const FormCase<TypeParam> forming(family, {50, 40, 40});
+    const ApplyCase<TypeParam> applying(family, 50, 40, 30);
+    const probes::Threads scope(4);
+    TestMatrix<TypeParam> q = forming.start;
+    probes::TakeRegions();
+    probes::FailAllocationsFrom(1);
+    forming.Run(kForm<TypeParam>[family], q, 50);
+    for (const char side : {'L', 'R'}) applying.Apply(side, 'N');
+    EXPECT_EQ(probes::StopFailing(), 0) << kNames[family];
+    EXPECT_EQ(probes::TakeRegions(), 0) << kNames[family];
+  }
+}
+
+// ---- workspace -------------------------------------------------------------------------------
+
 TEST(OrthogonalMatrices, TellsTheWorkspace) {
   const probes::Threads scope(4, ThreadPolicyAll);
   const int n = 1000, query = -1;
@@ -239,14 +268,48 @@ TEST(OrthogonalMatrices, TellsTheWorkspace) {
   EXPECT_EQ(info, 0);
 }
 
-TEST(OrthogonalMatrices, LeavesAnEmptyMatrixAlone) {
-  const int m = 5, n = 0, k = 3, one = 1;
-  double a[15] = {}, tau[3] = {}, c = 7, work = 0;
-  int info = 99;
-  dormqr_("L", "T", &m, &n, &k, a, &m, tau, &c, &m, &work, &one, &info);
-  EXPECT_EQ(info, 0);
-  EXPECT_EQ(work, 1);
-  EXPECT_EQ(c, 7);
+TYPED_TEST(Orthogonal, AsksForWhatSuffices) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  struct Shape {
+    int order, lines, k;
+  };
+  constexpr int kMost = 70, query = -1;
+  std::vector<T> a(kMost * kMost), tau(kMost), c(kMost * kMost, T(7));
+  for (int family = 0; family < 4; ++family) {
+    for (const auto& [order, lines, k] :
+         {Shape{0, 0, 0}, {5, 0, 0}, {0, 5, 0}, {5, 0, 3}, {70, 4, 0}, {4, 70, 0}, {9, 9, 9}}) {
+      SCOPED_TRACE(testing::Message() << kNames[family] << ", order " << order << ", " << lines
+                                      << " lines, " << k << " reflectors");
+      // The query, then the call with what it told.
+      const auto check = [&](const auto& call) {
+        T answer = 0;
+        int info = 99;
+        call(&answer, &query, &info);
+        EXPECT_EQ(info, 0);
+        const int told = std::real(answer);
+        ASSERT_GE(told, 1);
+        std::vector<T> work(told);
+        call(work.data(), &told, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(work[0], answer);
+      };
+      for (const char side : {'L', 'R'}) {
+        const int m = side == 'L' ? order : lines, n = side == 'L' ? lines : order;
+        check([&](T* work, const int* lwork, int* info) {
+          kApply<T>[family](&side, "N", &m, &n, &k, a.data(), &kMost, tau.data(), c.data(), &kMost,
+                            work, lwork, info);
+        });
+      }
+      if (lines > order || k > lines) continue;
+      const int m = IsRow(family) ? lines : order, n = IsRow(family) ? order : lines;
+      check([&](T* work, const int* lwork, int* info) {
+        kForm<T>[family](&m, &n, &k, a.data(), &kMost, tau.data(), work, lwork, info);
+      });
+    }
+  }
+  // With TAU = 0 and without reflectors, nothing has changed.
+  EXPECT_EQ(c, std::vector<T>(c.size(), T(7)));
 }
 
 TYPED_TEST(Orthogonal, ReportsBadArguments) {

@@ -14,8 +14,10 @@
 #include "frame/arguments.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
+#include "householder/block_reflector.h"
 #include "lapack/orthogonal/org_graph.h"
-#include "lapack/orthogonal/org_tuning.h"
+#include "lapack/orthogonal/org_workspace.h"
+#include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/panels.h"
 #include "qlapack.h"
 
@@ -27,6 +29,7 @@ template <class T>
 struct OrthogonalColumns {
   View<T> q;
   int reflectors;
+  const T* tau;
   bool isBackward;
 
   /// `count` columns of Q from number `before` on, counted from the end where the reflectors are.
@@ -35,36 +38,38 @@ struct OrthogonalColumns {
   }
   View<T> Reflectors() const { return Columns(0, reflectors); }
 
-  /// Lets these columns of Q be those of the identity.
-  void SetToIdentity(int before, int count) const {
-    const View<T> columns = Columns(before, count);
-    const auto& [data, m, n, ld, isAdjoint, packed] = columns;
-    for (std::int64_t j = 0; j < (isAdjoint ? m : n); ++j) {
-      std::fill_n(data + j * ld, isAdjoint ? n : m, T(0));
-    }
-    const int first = isBackward ? m - before - n : before;
-    for (int j = 0; j < n; ++j) *columns.Block(first + j, j, 1, 1).data = 1;
-  }
+  /// Which column of the identity the first of them would be without reflectors.
+  int UnitOf(int before, int count) const { return isBackward ? q.rows - before - count : before; }
 };
+
+/// By the calling thread, which has to have room for all reflectors on its stack.
+template <class T>
+void FormAlone(const OrthogonalColumns<T>& matrix) {
+  WithStackRoom<T>([&](T* room) {
+    const View<T>& q = matrix.q;
+    const ReflectorProduct<T> h(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
+                                q.isAdjoint, room);
+    h.Form(matrix.UnitOf(0, q.columns), q,
+           room + ReflectorProduct<T>::Room(q.rows, matrix.reflectors));
+  });
+}
 
 /// Returns false, with nothing done, when memory is short.
 template <class T>
-bool FormThreaded(const OrthogonalColumns<T>& matrix, const T* tau, int width, int threads) {
+bool FormByPanels(const OrthogonalColumns<T>& matrix, int width, int threads) {
   // The columns behind the reflectors are cut into blocks of their own.
   const int k = matrix.reflectors;
-  const int panelCount = (k + width - 1) / width;
+  const int panelCount = std::max(1, (k + width - 1) / width);
   const int blocks = panelCount + (matrix.q.columns - k + width - 1) / width;
   const auto firstOf = [&](int j) {
     return j < panelCount ? j * width : k + (j - panelCount) * width;
   };
 
   const int slots = std::min(panelCount, threads);
-  ReflectorPanels<T> panels(matrix.Reflectors(), matrix.isBackward, tau, width, slots,
-                            matrix.q.isAdjoint);
+  ReflectorPanels<T> panels(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
+                            matrix.q.isAdjoint, width, slots, threads);
   OrgTaskDag graph(panelCount, blocks, panelCount, std::min(slots, ReflectorPanels<T>::kMostSlots));
-  const std::int64_t workSize = 2 * std::int64_t{width} * width;
-  const Buffer<T> work = AllocateBuffer<T>(threads * workSize);
-  if (!panels.IsAllocated() || !graph.IsAllocated() || !work) return false;
+  if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
 
   OnWorkers(threads, [&](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
@@ -73,37 +78,15 @@ bool FormThreaded(const OrthogonalColumns<T>& matrix, const T* tau, int width, i
       const int before = firstOf(block);
       const int end = block < panelCount ? k : matrix.q.columns;
       const int count = std::min(width, end - before);
-      if (panel == std::min(block, panelCount - 1)) matrix.SetToIdentity(before, count);
-      panels.Apply(panel, Op::None, matrix.Columns(before, count), work.get() + member * workSize);
+      const View<T> columns = matrix.Columns(before, count);
+      if (panel == std::min(block, panelCount - 1)) {
+        panels.Form(panel, matrix.UnitOf(before, count), columns, member);
+      } else {
+        panels.Apply(panel, columns, member);
+      }
     });
   });
   return true;
-}
-
-/// The elements of workspace that a query tells: room for the factors T, for a block of each work
-/// step, and for the reflectors that are ready at once.
-template <class T>
-std::int64_t OrgWorkspace(bool isRow, int length, int columns, int k, int threads,
-                          const OrgSettings& settings) {
-  constexpr std::int64_t kUnit = 64 / sizeof(T);
-  const auto roundUp = [](std::int64_t count) { return (count + kUnit - 1) / kUnit * kUnit; };
-  const std::int64_t nb = settings.blockSize;
-  const std::int64_t tile = roundUp(nb) * nb;
-  const std::int64_t panels = (k + nb - 1) / nb;
-  const std::int64_t blocks = panels + (columns - k + nb - 1) / nb;
-  const std::int64_t team = std::min<std::int64_t>(settings.threads, blocks);
-  const std::int64_t slots = std::min({panels, team, std::int64_t{settings.slots}});
-  const bool isJoined = isRow && !settings.packs && settings.slots >= std::min(panels, team);
-
-  std::int64_t count = (blocks + (isJoined ? slots : panels)) * tile;
-  for (std::int64_t slot = 0; slot < slots; ++slot) {
-    const std::int64_t rows = length - slot * nb;
-    count += settings.packs ? tile + 2 * roundUp(rows * nb)
-             : isRow        ? roundUp(roundUp(nb) * rows)
-                            : roundUp(rows) * nb;
-  }
-  if (!settings.isTransposed) return count;
-  return std::max(count, std::int64_t{columns} * std::min(columns, threads));
 }
 
 /// One of the four routines.
@@ -132,24 +115,17 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   const int length = isRow ? *n : *m;
   const int columns = isRow ? *m : *n;
   const ThreadBudget budget = AskThreadBudget();
-  const OrgSettings settings = OrgTune<T>(isRow, length, columns, budget.threads);
-  constexpr int kLeastColumns = 60;
-  const bool pays =
-      budget.threads > 1 && *k > 0 && columns >= kLeastColumns && columns > settings.blockSize;
-  if (!pays) return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
-
-  const std::int64_t workspace =
-      OrgWorkspace<T>(isRow, length, columns, *k, budget.threads, settings);
-  if (*lwork != -1) {
+  if (*lwork != -1 && columns > 0) {
     const View<T> stored = {a, *m, *n, *lda};
-    const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, isBackward};
-    const int threads = TunedThreadRule(budget, settings.threads);
-    const int width = std::min(PanelWidth<T>(*k, columns), std::max(32, columns / threads));
-    if (!FormThreaded(matrix, tau, width, threads)) {
+    const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
+    const auto [threads, width] = PlanPanels<T>(length, columns, *k, budget);
+    if (threads == 1 && FitsStack<T>(length, *k)) {
+      FormAlone(matrix);
+    } else if (!FormByPanels(matrix, std::min(width, std::max(32, columns / threads)), threads)) {
       return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }
-  *work = WorkspaceAnswer<T>(workspace);
+  *work = WorkspaceAnswer<T>(OrgWorkspace<T>(isRow, length, columns, *k, budget.threads));
 }
 
 }  // namespace

@@ -10,39 +10,55 @@
 #include "frame/arguments.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
+#include "householder/block_reflector.h"
 #include "lapack/orthogonal/org_graph.h"
-#include "lapack/orthogonal/org_tuning.h"
-#include "lapack/orthogonal/orm_tuning.h"
+#include "lapack/orthogonal/orm_workspace.h"
+#include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/panels.h"
 #include "qlapack.h"
 
 namespace qlapack {
 namespace {
 
-/// C := op(H) C for the reflectors stored as columns. Returns false, with nothing done, when memory
-/// is short.
+/// C := op(H) C, with the reflectors stored as columns.
 template <class T>
-bool ApplyThreaded(Op op, const Operand<T>& stored, bool isBackward, const T* tau, const View<T>& c,
-                   int width, int threads) {
+struct Application {
+  Op op;
+  View<const T> reflectors;
+  bool isBackward;
+  const T* tau;
+  View<T> c;
+};
+
+/// By the calling thread, which has to have room for all reflectors on its stack.
+template <class T>
+void ApplyAlone(const Application<T>& its) {
+  WithStackRoom<T>([&](T* room) {
+    const ReflectorProduct<T> h(its.op, its.reflectors, its.isBackward, its.tau, its.c.isAdjoint,
+                                room);
+    h.Apply(its.c, room + ReflectorProduct<T>::Room(its.c.rows, its.reflectors.columns));
+  });
+}
+
+/// Returns false, with nothing done, when memory is short.
+template <class T>
+bool ApplyByPanels(const Application<T>& application, int width, int threads) {
+  const auto& [op, reflectors, isBackward, tau, c] = application;
   constexpr int kMostColumns = 512;
-  constexpr int kUnit = 8;
+  constexpr int kUnit = 16;
   const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
                               threads * ((c.columns - 1) / (threads * kMostColumns) + 1));
   const int slots = std::min(threads, ReflectorPanels<T>::kMostSlots);
-  ReflectorPanels<T> panels(stored, isBackward, tau, width, slots, c.isAdjoint);
+  ReflectorPanels<T> panels(op, reflectors, isBackward, tau, c.isAdjoint, width, slots, threads);
   OrgTaskDag graph(panels.Count(), blocks, 0, slots);
-  const std::int64_t workSize =
-      2 * std::int64_t{width} * ShareInUnits(c.columns, kUnit, blocks, 0).Count();
-  const Buffer<T> work = AllocateBuffer<T>(threads * workSize);
-  if (!panels.IsAllocated() || !graph.IsAllocated() || !work) return false;
+  if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
 
-  OnWorkers(threads, [&](int member, int) {
+  OnWorkers(threads, [&, op = op, &c = c](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
       const int panel = op == Op::None ? task.panel : panels.Count() - 1 - task.panel;
       if (task.MakesReady()) return panels.MakeReady(panel);
       const Range columns = ShareInUnits(c.columns, kUnit, blocks, task.block);
-      panels.Apply(panel, op, c.Block(0, columns.begin, c.rows, columns.Count()),
-                   work.get() + member * workSize);
+      panels.Apply(panel, c.Block(0, columns.begin, c.rows, columns.Count()), member);
     });
   });
   return true;
@@ -80,35 +96,25 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
       {{12, lwork}, {11, work}, {1, side}, {2, trans}, {3, m}, {4, n}, {5, k}, {7, lda}, {10, ldc}},
       {{6, a}, {8, tau}, {9, c}}, info, badValue);
   if (!isValid) return;
-  if (*m == 0 || *n == 0 || *k == 0) {
-    *work = 1;
-    return;
-  }
-
   const bool isLeft = Lsame(side, "L");
+  const int order = isLeft ? *m : *n;
   const int lines = isLeft ? *n : *m;
   const ThreadBudget budget = AskThreadBudget();
-  const int threads = OrmThreads<T>(lines, budget);
-  const int leastLines = PerPrecision<T>(32, 32, 16, threads == 1 ? 32 : 16);
-  const auto callReference = [&] {
-    routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
-  };
-  if (budget.policy == ThreadPolicyTuned && lines < leastLines) return callReference();
-
-  if (*lwork != -1) {
-    const int order = isLeft ? *m : *n;
+  if (*lwork != -1 && lines > 0 && *k > 0) {
     const View<const T> reflectors = {a, isRow ? *k : order, isRow ? order : *k, *lda};
     const View<T> result = {c, *m, *n, *ldc};
     const bool isAdjoint = (Lsame(trans, "N") != isLeft) != isRow;
-    const bool isDone = ApplyThreaded(isAdjoint ? Op::ConjTranspose : Op::None,
-                                      isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
-                                      isLeft ? result : result.Adjoint(),
-                                      std::min(*k, PanelWidth<T>(*k, lines)), threads);
-    if (!isDone) return callReference();
+    const Application<T> application = {isAdjoint ? Op::ConjTranspose : Op::None,
+                                        isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
+                                        isLeft ? result : result.Adjoint()};
+    const auto [threads, width] = PlanPanels<T>(order, lines, *k, budget);
+    if (threads == 1 && FitsStack<T>(order, *k)) {
+      ApplyAlone(application);
+    } else if (!ApplyByPanels(application, std::min(*k, width), threads)) {
+      return routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
+    }
   }
-  constexpr std::int64_t kFactorT = 256 * 256;
-  const std::int64_t blockSize = OrmBlockSize<T>(lines, threads);
-  *work = WorkspaceAnswer<T>((*k + blockSize - 1) / blockSize * kFactorT + blockSize * lines);
+  *work = WorkspaceAnswer<T>(OrmWorkspace<T>(lines, *k, budget));
 }
 
 }  // namespace

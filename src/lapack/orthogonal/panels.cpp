@@ -3,37 +3,52 @@
 #include <algorithm>
 
 namespace qlapack {
+namespace {
 
 template <class T>
-ReflectorPanels<T>::ReflectorPanels(const Operand<T>& stored, bool isBackward, const T* tau,
-                                    int width, int slots, bool isForAdjoints)
-    : stored_(stored),
+void FillWithZeros(const View<T>& c) {
+  const auto& [data, rows, columns, ld, isAdjoint, packed] = c;
+  for (std::int64_t j = 0; j < (isAdjoint ? rows : columns); ++j) {
+    std::fill_n(data + j * ld, isAdjoint ? columns : rows, T(0));
+  }
+}
+
+}  // namespace
+
+template <class T>
+ReflectorPanels<T>::ReflectorPanels(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
+                                    bool isForAdjoints, int width, int slots, int threads)
+    : op_(op),
+      stored_(stored),
       isBackward_(isBackward),
       tau_(tau),
+      isForAdjoints_(isForAdjoints),
       width_(width),
       slots_(std::min(slots, kMostSlots)),
-      isForAdjoints_(isForAdjoints),
-      vectors_(std::int64_t{stored.rows} * width),
-      room_(AllocateBuffer<T>(slots_ * (3 * vectors_ + std::int64_t{width} * width))) {}
+      slotSize_(ReflectorProduct<T>::Room(stored.rows, width)),
+      room_(AllocateBuffer<T>(slots_ * slotSize_ +
+                              threads * ReflectorProduct<T>::WorkSize(stored.rows))) {}
 
 template <class T>
 void ReflectorPanels<T>::MakeReady(int panel) {
-  const int rows = RowsOf(panel);
   const int before = panel * width_;
   const int count = std::min(width_, stored_.columns - before);
   const int first = isBackward_ ? stored_.columns - before - count : before;
-
-  T* const v = room_.get() + panel % slots_ * (3 * vectors_ + std::int64_t{width_} * width_);
-  T* const packed = v + vectors_;
-  T* const t = packed + 2 * vectors_;
-  WriteOutReflectors<T>(stored_.Block(FirstRowOf(panel), first, rows, count), isBackward_, v);
-  FormT(rows, count, v, tau_ + first, isBackward_, t);
-  ready_[panel % slots_].emplace(View<const T>{v, rows, count, rows}, t, isForAdjoints_, packed);
+  const int slot = panel % slots_;
+  ready_[slot].emplace(op_, stored_.Block(FirstRowOf(panel), first, RowsOf(panel), count),
+                       isBackward_, tau_ + first, isForAdjoints_, room_.get() + slot * slotSize_);
 }
 
 template <class T>
-void ReflectorPanels<T>::Apply(int panel, Op op, const View<T>& c, T* work) const {
-  ready_[panel % slots_]->Apply(op, c.Block(FirstRowOf(panel), 0, RowsOf(panel), c.columns), work);
+void ReflectorPanels<T>::Apply(int panel, const View<T>& c, int thread) const {
+  ready_[panel % slots_]->Apply(RowsOf(panel, c), WorkOf(thread));
+}
+
+template <class T>
+void ReflectorPanels<T>::Form(int panel, int unit, const View<T>& q, int thread) const {
+  const int others = q.rows - RowsOf(panel);
+  FillWithZeros(q.Block(isBackward_ ? RowsOf(panel) : 0, 0, others, q.columns));
+  ready_[panel % slots_]->Form(unit - FirstRowOf(panel), RowsOf(panel, q), WorkOf(thread));
 }
 
 #define QLAPACK_DEFINE(letter, T) template class ReflectorPanels<T>;

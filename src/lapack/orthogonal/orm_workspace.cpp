@@ -1,4 +1,4 @@
-#include "lapack/orthogonal/orm_tuning.h"
+#include "lapack/orthogonal/orm_workspace.h"
 
 #include <algorithm>
 #include <array>
@@ -103,8 +103,6 @@ const NbRow& Nearest(const NbRow* rows, int threads) {
   return *nearest;
 }
 
-}  // namespace
-
 template <class T>
 int OrmThreads(int lines, ThreadBudget budget) {
   const int most =
@@ -121,9 +119,23 @@ int OrmBlockSize(int lines, int threads) {
   return kWidths[ThresholdIndex(Nearest(rows, threads).mostLines, std::size(kWidths), lines)];
 }
 
-#define QLAPACK_DEFINE(letter, T)                \
-  template int OrmThreads<T>(int, ThreadBudget); \
-  template int OrmBlockSize<T>(int, int);
+}  // namespace
+
+template <class T>
+std::int64_t OrmWorkspace(int lines, int reflectors, ThreadBudget budget) {
+  if (reflectors == 0 || lines == 0) return std::max(1, lines);
+  const int threads = OrmThreads<T>(lines, budget);
+  const int fewLines = PerPrecision<T>(31, 31, 15, threads == 1 ? 31 : 15);
+  if (budget.policy == ThreadPolicyTuned && lines <= fewLines) {
+    return std::int64_t{32} * lines + 64 * 65;
+  }
+  constexpr std::int64_t kFactorT = 256 * 256;
+  constexpr std::int64_t kMost = 0x7fffff80;  // what LWORK can say, and a float, too
+  const std::int64_t blockSize = OrmBlockSize<T>(lines, threads);
+  return std::min((reflectors + blockSize - 1) / blockSize * kFactorT + blockSize * lines, kMost);
+}
+
+#define QLAPACK_DEFINE(letter, T) template std::int64_t OrmWorkspace<T>(int, int, ThreadBudget);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

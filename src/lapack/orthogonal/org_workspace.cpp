@@ -1,4 +1,4 @@
-#include "lapack/orthogonal/org_tuning.h"
+#include "lapack/orthogonal/org_workspace.h"
 
 #include <algorithm>
 #include <iterator>
@@ -8,6 +8,15 @@
 
 namespace qlapack {
 namespace {
+
+/// What is assumed of a call that forms Q by panels of reflectors.
+struct OrgSettings {
+  int blockSize;      ///< the reflectors of a panel
+  int threads;        ///< the thread count that suits the size, at most those available
+  int slots;          ///< how many panels may be ready at once
+  bool packs;         ///< keeps reflectors packed for the matrix product
+  bool isTransposed;  ///< forms the adjoint of Q, and turns it over at the end
+};
 
 constexpr int kThreads[] = {24, 48, 96};
 constexpr int kKeys = std::size(kThreads);
@@ -171,8 +180,6 @@ bool IsTransposed(int order, int threads) {
   return order > PerPrecision<T>(1000, 400, 400, threads <= 48 ? 200 : 400);
 }
 
-}  // namespace
-
 template <class T>
 OrgSettings OrgTune(bool isRow, int length, int columns, int threads) {
   constexpr auto kTable = PerPrecision<T>(&kSingle, &kDouble, &kComplexSingle, &kComplexDouble);
@@ -192,15 +199,39 @@ OrgSettings OrgTune(bool isRow, int length, int columns, int threads) {
           isRow && isSquare && IsTransposed<T>(columns, threads)};
 }
 
+}  // namespace
+
 template <class T>
-int PanelWidth(int reflectors, int lines) {
-  if (lines <= 300) return 32;
-  return reflectors <= 1000 ? (kIsComplex<T> ? 32 : 48) : reflectors <= 3000 ? 64 : 128;
+std::int64_t OrgWorkspace(bool isRow, int length, int columns, int k, int threads) {
+  constexpr int kFewColumns = 59;
+  constexpr std::int64_t kEachColumn = 32;
+  const std::int64_t least = kEachColumn * std::max(1, columns);
+  if (threads <= 1 || k == 0 || columns <= kFewColumns) return least;
+  const OrgSettings settings = OrgTune<T>(isRow, length, columns, threads);
+  if (columns <= settings.blockSize) return least;
+
+  constexpr std::int64_t kUnit = 64 / sizeof(T);
+  const auto roundUp = [](std::int64_t count) { return (count + kUnit - 1) / kUnit * kUnit; };
+  const std::int64_t nb = settings.blockSize;
+  const std::int64_t tile = roundUp(nb) * nb;
+  const std::int64_t panels = (k + nb - 1) / nb;
+  const std::int64_t blocks = panels + (columns - k + nb - 1) / nb;
+  const std::int64_t team = std::min<std::int64_t>(settings.threads, blocks);
+  const std::int64_t slots = std::min({panels, team, std::int64_t{settings.slots}});
+  const bool isJoined = isRow && !settings.packs && settings.slots >= std::min(panels, team);
+
+  std::int64_t count = (blocks + (isJoined ? slots : panels)) * tile;
+  for (std::int64_t slot = 0; slot < slots; ++slot) {
+    const std::int64_t rows = length - slot * nb;
+    count += settings.packs ? tile + 2 * roundUp(rows * nb)
+             : isRow        ? roundUp(roundUp(nb) * rows)
+                            : roundUp(rows) * nb;
+  }
+  if (!settings.isTransposed) return count;
+  return std::max(count, std::int64_t{columns} * std::min(columns, threads));
 }
 
-#define QLAPACK_DEFINE(letter, T)                       \
-  template OrgSettings OrgTune<T>(bool, int, int, int); \
-  template int PanelWidth<T>(int, int);
+#define QLAPACK_DEFINE(letter, T) template std::int64_t OrgWorkspace<T>(bool, int, int, int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

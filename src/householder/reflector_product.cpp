@@ -1,0 +1,292 @@
+#include "householder/reflector_product.h"
+
+#include <algorithm>
+
+#include "gemm/registers.h"
+#include "vectors/elements.h"
+#include "vectors/vector_tile.h"
+
+namespace qlapack {
+namespace {
+
+// Each lane of a vector belongs to a line of its own, complex numbers taking two. A complex column
+// of V serves as two real ones:
+//
+//     v^H x = (Re v)^T x - i (Im v)^T x,    x + v y = x + (Re v) y + (Im v) (i y)
+
+constexpr int kColumns = 8;  ///< real ones, of a group
+
+template <class T>
+constexpr int kGroup = ReflectorProduct<T>::kGroup;
+
+/// The vectors of a strip of lines. Each needs a register for every column of V.
+constexpr int kVectors = kVectorBytes == 32 ? 1 : 2;
+template <class T, int Vectors>
+constexpr int kLines = Vectors* kElements<T>;
+
+/// So many strips pass by a group one after the other, while it is in the cache.
+constexpr int kStrips = 128 / (kVectors * kVectorBytes);
+
+/// A number for each column of V and each line of a strip.
+template <class T, int Vectors>
+struct Products {
+  Wide<Real<T>> of[kColumns][Vectors];
+};
+
+/// The columns of V times some lines, whose rows lie `step` apart.
+template <int Vectors, class T>
+Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std::int64_t step) {
+  using R = Real<T>;
+  // Apart from the result, which might lie where V or the lines do: so they stay in registers.
+  Wide<R> sums[kColumns][Vectors] = {};
+  const R* row = reinterpret_cast<const R*>(v);
+  const R* lines = reinterpret_cast<const R*>(x);
+  for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
+    const Factors<R, kColumns> factors(row);
+    Wide<R> values[Vectors];
+    Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
+    Unroll<kColumns>([&](auto i) {
+      Unroll<Vectors>(
+          [&](auto k) { sums[i][k] = factors.template AddProduct<i>(sums[i][k], values[k]); });
+    });
+  }
+  Products<T, Vectors> result;
+  Unroll<kColumns * Vectors>(
+      [&](auto n) { result.of[n / Vectors][n % Vectors] = sums[n / Vectors][n % Vectors]; });
+  return result;
+}
+
+/// V^H x, and for complex lines i times that. Long columns are added up piece by piece: that keeps
+/// rounding errors small.
+template <int Vectors, class T>
+Products<T, Vectors> MultiplyWithAdjoint(std::int64_t rows, const T* v, const T* x,
+                                         std::int64_t step) {
+  constexpr std::int64_t kPiece = 256;
+  auto sums = MultiplyRows<Vectors>(std::min(rows, kPiece), v, x, step);
+  for (std::int64_t i = kPiece; i < rows; i += kPiece) {
+    const auto others =
+        MultiplyRows<Vectors>(std::min(rows - i, kPiece), v + i * kGroup<T>, x + i * step, step);
+    Unroll<kColumns * Vectors>(
+        [&](auto n) { sums.of[n / Vectors][n % Vectors] += others.of[n / Vectors][n % Vectors]; });
+  }
+  if constexpr (kIsComplex<T>) {
+    Unroll<kGroup<T> * Vectors>([&](auto n) {
+      auto& real = sums.of[n / Vectors * 2][n % Vectors];
+      auto& imaginary = sums.of[n / Vectors * 2 + 1][n % Vectors];
+      real -= TimesI<Real<T>>(imaginary);
+      imaginary = TimesI<Real<T>>(real);
+    });
+  }
+  return sums;
+}
+
+/// x := x + V y
+template <int Vectors, class T>
+void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& y, T* x) {
+  using R = Real<T>;
+  const R* row = reinterpret_cast<const R*>(v);
+  R* lines = reinterpret_cast<R*>(x);
+  for (; rows > 0; --rows, row += kColumns, lines += Vectors * kLanes<R>) {
+    const Factors<R, kColumns> factors(row);
+    Wide<R> values[Vectors];
+    Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
+    Unroll<kColumns>([&](auto i) {
+      Unroll<Vectors>(
+          [&](auto k) { values[k] = factors.template AddProduct<i>(values[k], y.of[i][k]); });
+    });
+    Unroll<Vectors>([&](auto k) { Store(lines + k * kLanes<R>, values[k]); });
+  }
+}
+
+/// Turns V^H x into -y, where x - V y is what the reflectors one after the other make of x:
+///
+///     y(i) = tau(i) (v(i)^H x - sum of v(i)^H v(l) y(l) over the reflectors l before)
+template <bool IsAscending, int Vectors, class T>
+void Substitute(int count, const T* couplings, const T* factors, Products<T, Vectors>& y) {
+  using R = Real<T>;
+  Unroll<kGroup<T>>([&](auto turn) {
+    constexpr int i = IsAscending ? int(turn) : kGroup<T> - 1 - turn;
+    if (i >= count) return;
+    const R* const row = reinterpret_cast<const R*>(couplings + i * kGroup<T>);
+    const R* const factor = reinterpret_cast<const R*>(factors + i);
+    Unroll<Vectors>([&](auto k) {
+      Wide<R> sum = y.of[i * kParts<T>][k];
+      Unroll<turn * kParts<T>>([&](auto before) {
+        constexpr int l = IsAscending ? int(before) : kColumns - 1 - before;
+        sum = Fma(Broadcast(row[l]), y.of[l][k], sum);
+      });
+      Wide<R> product = sum * Broadcast(factor[0]);
+      if constexpr (kIsComplex<T>) {
+        product = Fma(TimesI<R>(sum), Broadcast(factor[1]), product);
+        y.of[i * kParts<T> + 1][k] = TimesI<R>(product);
+      }
+      y.of[i * kParts<T>][k] = product;
+    });
+  });
+}
+
+/// B := A for up to `Width` rows.
+template <int Width, class T>
+void CopyColumns(int rows, int columns, const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
+  for (std::int64_t j = 0; j < columns; ++j) {
+    rows == Width ? std::copy_n(a + j * lda, Width, b + j * ldb)
+                  : std::copy_n(a + j * lda, rows, b + j * ldb);
+  }
+}
+
+/// Copies the rows of C, each to a row of `Width` elements. What is missing there is zero.
+template <int Width, class T>
+void ReadRows(const View<const T>& c, T* rows) {
+  if (c.columns < Width) std::fill_n(rows, std::int64_t{c.rows} * Width, T(0));
+  c.isAdjoint ? CopyColumns<Width>(c.columns, c.rows, c.data, c.ld, rows, Width)
+              : TransposeBlock<T, kVectorBytes>(c.rows, c.columns, c.data, c.ld, rows, Width);
+}
+
+template <int Width, class T>
+void WriteRows(const T* rows, const View<T>& c) {
+  c.isAdjoint ? CopyColumns<Width>(c.columns, c.rows, rows, Width, c.data, c.ld)
+              : TransposeBlock<T, kVectorBytes>(c.columns, c.rows, rows, Width, c.data, c.ld);
+}
+
+/// The columns of the identity from number `first` on, in the same form.
+template <int Width, class T>
+void WriteIdentity(int first, int count, int rows, T* strip) {
+  std::fill_n(strip, std::int64_t{rows} * Width, T(0));
+  for (int line = 0; line < count; ++line) strip[std::int64_t{first + line} * Width + line] = 1;
+}
+
+}  // namespace
+
+template <class T>
+std::int64_t ReflectorProduct<T>::Room(int rows, int k) {
+  const std::int64_t groups = (k + kGroup - 1) / kGroup;
+  return (groups * (rows + kGroup + 2) + 2) * kGroup;
+}
+
+template <class T>
+std::int64_t ReflectorProduct<T>::WorkSize(int rows) {
+  return std::int64_t{rows} * kStrips * kLines<T, kVectors>;
+}
+
+template <class T>
+ReflectorProduct<T>::ReflectorProduct(Op op, const Operand<T>& stored, bool isBackward,
+                                      const T* tau, bool isForAdjoints, T* room)
+    : op_(op),
+      rows_(stored.rows),
+      reflectors_(stored.columns),
+      isBackward_(isBackward),
+      room_(room) {
+  for (int p = 0; p < Groups(); ++p) MakeReady(p, stored, tau, isForAdjoints);
+}
+
+/// The first group has the longest reflectors: backward, those in the last columns.
+template <class T>
+typename ReflectorProduct<T>::Group ReflectorProduct<T>::GroupAt(int p) const {
+  const int before = p * kGroup;
+  T* const couplings = room_ + std::int64_t{p} * (rows_ + kGroup + 2) * kGroup;
+  T* const factors = couplings + kGroup * kGroup;
+  return {std::min(kGroup, reflectors_ - before),
+          isBackward_ ? 0 : before,
+          rows_ - before,
+          couplings,
+          factors,
+          factors + kGroup};
+}
+
+template <class T>
+void ReflectorProduct<T>::MakeReady(int p, const View<const T>& stored, const T* tau,
+                                    bool isForAdjoints) const {
+  const auto& [count, firstRow, rows, couplings, factors, v] = GroupAt(p);
+  const int first = isBackward_ ? reflectors_ - p * kGroup - count : p * kGroup;
+
+  // What isn't stored is written out: the unit elements and the zeros beside them. So is a row at
+  // the end, as long vectors read more than one.
+  const std::int64_t size = std::int64_t{rows} * kGroup;
+  ReadRows<kGroup, T>(stored.Block(firstRow, first, rows, count), v);
+  std::fill_n(v + size, kGroup, T(0));
+  if (kIsComplex<T> && stored.isAdjoint != isForAdjoints) std::transform(v, v + size, v, Conj<T>);
+  T* const units = v + (isBackward_ ? std::int64_t{rows - count} * kGroup : 0);
+  for (int i = 0; i < count; ++i) {
+    for (int j = 0; j < i; ++j) units[isBackward_ ? i * kGroup + j : j * kGroup + i] = 0;
+    units[i * (kGroup + 1)] = 1;
+  }
+
+  // The couplings are products with lines, too: the rows of V.
+  constexpr int kEach = std::min(kGroup, kLines<T, 1>);
+  for (int l = 0; l < kGroup; l += kEach) {
+    const auto products = MultiplyWithAdjoint<1>(rows, v, v + l, kGroup);
+    for (int i = 0; i < kGroup; ++i) {
+      const auto* const row = reinterpret_cast<const T*>(&products.of[i * kParts<T>][0]);
+      std::copy_n(row, kEach, couplings + i * kGroup + l);
+    }
+  }
+  const bool isConjugated = (op_ != Op::None) != isForAdjoints;
+  for (int i = 0; i < kGroup; ++i) {
+    factors[i] = i >= count ? T(0) : isConjugated ? -Conj(tau[first + i]) : -tau[first + i];
+  }
+}
+
+template <class T>
+template <int Vectors>
+void ReflectorProduct<T>::ApplyGroup(const Group& group, T* lines) const {
+  constexpr int kStep = kLines<T, Vectors>;
+  T* const x = lines + std::int64_t{group.firstRow} * kStep;
+  auto products = MultiplyWithAdjoint<Vectors>(group.rows, group.v, x, kStep);
+  const bool isAscending = (op_ != Op::None) != isBackward_;
+  isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
+              : Substitute<false>(group.count, group.couplings, group.factors, products);
+  AddProduct(group.rows, group.v, products, x);
+}
+
+template <class T>
+template <int Vectors>
+void ReflectorProduct<T>::PassStrips(std::optional<int> unit, const View<T>& c, T* work) const {
+  constexpr int kWidth = kLines<T, Vectors>;
+  for (int first = 0; first < c.columns; first += kStrips * kWidth) {
+    const int end = std::min(first + kStrips * kWidth, c.columns);
+    const auto forEachStrip = [&](auto run) {
+      T* strip = work;
+      for (int line = first; line < end; line += kWidth, strip += std::int64_t{rows_} * kWidth) {
+        run(strip, line, std::min(kWidth, end - line));
+      }
+    };
+    forEachStrip([&](T* strip, int line, int count) {
+      unit ? WriteIdentity<kWidth>(*unit + line, count, rows_, strip)
+           : ReadRows<kWidth, T>(c.Block(0, line, rows_, count), strip);
+    });
+    for (int i = 0; i < Groups(); ++i) {
+      const Group group = GroupAt(op_ == Op::None ? Groups() - 1 - i : i);
+      if (unit && !group.Changes(*unit + first, end - first)) continue;
+      forEachStrip([&](T* strip, int, int) { ApplyGroup<Vectors>(group, strip); });
+    }
+    forEachStrip([&](T* strip, int line, int count) {
+      WriteRows<kWidth>(strip, c.Block(0, line, rows_, count));
+    });
+  }
+}
+
+/// The last lines may need only one vector.
+template <class T>
+void ReflectorProduct<T>::PassLines(std::optional<int> unit, const View<T>& c, T* work) const {
+  const int rest = c.columns % kLines<T, kVectors>;
+  const int narrow = rest <= kLines<T, 1> ? rest : 0;
+  const int wide = c.columns - narrow;
+  PassStrips<kVectors>(unit, c.Block(0, 0, rows_, wide), work);
+  PassStrips<1>(unit ? *unit + wide : unit, c.Block(0, wide, rows_, narrow), work);
+}
+
+template <class T>
+void ReflectorProduct<T>::Apply(const View<T>& c, T* work) const {
+  PassLines({}, c, work);
+}
+
+template <class T>
+void ReflectorProduct<T>::Form(int unit, const View<T>& q, T* work) const {
+  PassLines(unit, q, work);
+}
+
+#define QLAPACK_DEFINE(letter, T) template class ReflectorProduct<T>;
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

@@ -1,0 +1,38 @@
+#include "lapack/orthogonal/panel_tuning.h"
+
+#include <algorithm>
+
+#include "frame/element.h"
+#include "frame/tuning.h"
+
+namespace qlapack {
+namespace {
+
+// As measured on 8 x86-64 cores.
+
+/// From so many multiply-adds on, threads are worth the time it takes to wake them.
+template <class T>
+constexpr double kWorthThreads = PerPrecision<T>(2e6, 1e6, 5e5, 2.5e5);
+
+/// The lines that a thread needs for vectors of full length.
+constexpr int kLinesOfThread = 16;
+
+/// Wide panels read the lines less often, narrow ones are made ready sooner, while threads wait.
+constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {kAnySize, 128}};
+constexpr int kWidthAlone = 192;
+
+}  // namespace
+
+template <class T>
+PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget) {
+  const bool isLarge = 1.0 * length * lines * reflectors >= kWorthThreads<T>;
+  const int threads = TunedThreadRule(
+      budget, isLarge ? std::clamp(lines / kLinesOfThread, 1, std::max(1, budget.threads)) : 1);
+  return {threads, threads == 1 ? kWidthAlone : SettingFor(kWidths, lines)};
+}
+
+#define QLAPACK_DEFINE(letter, T) template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
