@@ -5,10 +5,11 @@
 #include <limits>
 
 #include "frame/lapack.h"
-#include "lapack/lu/getrf2_team.h"
-#include "lapack/lu/getrf2_tuning.h"
+#include "lapack/lu/getrf2.h"
+#include "lapack/lu/getrf_tuning.h"
 #include "support/matrices.h"
 #include "support/probes.h"
+#include "support/settings.h"
 #include "support/threads.h"
 
 namespace qlapack {
@@ -20,16 +21,21 @@ TYPED_TEST_SUITE(Getrf2, Precisions);
 
 /// The work of a team of plain threads. Returns the leader's result.
 template <class T>
-int OnMembers(int members, const LuPanel<T>& panel, int leafWidth) {
-  const PivotSlots<T> slots(members);
+int OnMembers(int members, const LuPanel<T>& panel) {
+  const LuRoom<T> room(members, panel.rows, panel.columns);
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
   int info = 0;
   OnThreads(members, [&](int rank) {
-    const int result = Getrf2TeamRecursive(panel, leafWidth, Team{&barrier, members, rank}, slots);
+    const int result = FactorPanel(panel, Team{&barrier, members, rank}, room);
     if (rank == 0) info = result;
   });
   return info;
+}
+
+template <class T>
+int Alone(const LuPanel<T>& matrix) {
+  return Getrf2Alone(matrix, {1, ThreadPolicyTuned});
 }
 
 template <class T>
@@ -49,8 +55,10 @@ struct Factored {
 template <class T>
 Factored<T> ByReference(const TestMatrix<T>& a) {
   Factored<T> result(a);
-  result.info =
-      lapack::Getrf2(a.rows, a.columns, result.factors.data.data(), a.ld, result.ipiv.data());
+  OnOneThread([&] {
+    result.info =
+        lapack::Getrf2(a.rows, a.columns, result.factors.data.data(), a.ld, result.ipiv.data());
+  });
   return result;
 }
 
@@ -106,16 +114,18 @@ void ExpectFactored(const TestMatrix<T>& a, const Factored<T>& team) {
 
 TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   using T = TypeParam;
-  for (const auto& [m, n] : {std::pair{1, 1}, {3, 1}, {40, 7}, {45, 45}, {300, 37}, {30, 80}}) {
+  std::vector<std::pair<int, int>> shapes = {{3, 1}, {40, 7}, {45, 45}, {300, 37}, {30, 80}};
+  for (int n = 1; n <= 18; ++n) shapes.insert(shapes.end(), {{n, n}, {n + 5, n}, {n, 2 * n + 1}});
+  for (const auto& [m, n] : shapes) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 3);
     Factored<T> alone(a);
-    alone.info = Getrf2Alone(alone.Panel());
+    alone.info = Alone(alone.Panel());
     ExpectSame(ByReference(a), alone);
     for (const int members : {1, 2, 3, 8}) {
       SCOPED_TRACE(testing::Message() << members << " members");
       Factored<T> team(a);
-      team.info = OnMembers(members, team.Panel(), members + 1);
+      team.info = OnMembers(members, team.Panel());
       ExpectFactored(a, team);
     }
   }
@@ -132,7 +142,9 @@ TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
       for (const int bad : {first, n - 1}) std::fill_n(&a(0, bad), m, T(filling));
       for (const int members : {1, 2, 5}) {
         Factored<T> team(a);
-        EXPECT_EQ(OnMembers(members, team.Panel(), 4), first + 1) << members << " members";
+        // A thread alone takes NaN for a pivot, as the reference routine.
+        const int expected = filling == 0 || members > 1 ? first + 1 : 0;
+        EXPECT_EQ(OnMembers(members, team.Panel()), expected) << members << " members";
         EXPECT_EQ(team.ipiv[first], first + 1);
         if (filling != 0) continue;
         EXPECT_LE(Residual(a, team), 10 + n);
@@ -150,7 +162,7 @@ TYPED_TEST(Getrf2, DividesByPivotsWithoutAReciprocal) {
   a(7, 1) = 1;
   for (const int members : {1, 3}) {
     Factored<T> team(a);
-    EXPECT_EQ(OnMembers(members, team.Panel(), 2), 0);
+    EXPECT_EQ(OnMembers(members, team.Panel()), 0);
     EXPECT_EQ(team.ipiv, (std::vector{31, 8}));
     for (int i = 1; i < m; ++i) EXPECT_EQ(team.factors(i, 0), T(0.25)) << i;
   }
@@ -163,10 +175,10 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
   const FarMatrix<T> far(n);
   const TestMatrix<T> a = RandomMatrix<T>(m, n, m);
   Factored<T> near(a);
-  near.info = Getrf2Alone(near.Panel());
+  near.info = Alone(near.Panel());
   for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), m, &far(0, j));
   Factored<T> result(a);
-  result.info = Getrf2Alone(LuPanel<T>{m, n, far.Data(), far.ld, result.ipiv.data()});
+  result.info = Alone(LuPanel<T>{m, n, far.Data(), far.ld, result.ipiv.data()});
   for (int j = 0; j < n; ++j) std::copy_n(&far(0, j), m, &result.factors(0, j));
   ExpectSame(near, result);
 }
@@ -175,7 +187,7 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
 
 /// So many rows that 100 columns are worth a team.
 template <class T>
-constexpr int kManyRows = 12000 / sizeof(T);
+constexpr int kManyRows = 16000 / sizeof(T);
 
 template <class T>
 Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
@@ -189,7 +201,7 @@ TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
   constexpr ThreadBudget kBudgets[] = {{8, ThreadPolicyAll},   {4, ThreadPolicyAuto},
                                        {4, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
                                        {0, ThreadPolicyAll},   {-1, ThreadPolicyTuned}};
-  ASSERT_GT(Getrf2Tune<T>(kManyRows<T>, 100, 8, kGetrf2TeamSize), 1);
+  ASSERT_GT(TeamForTall<T>(kManyRows<T>, 100, 8), 1);
   for (const auto& [m, n] : {std::pair{kManyRows<T>, 100}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
     for (const ThreadBudget budget : kBudgets) {
@@ -212,7 +224,7 @@ TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
 
 TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {
   using T = TypeParam;
-  const TestMatrix<T> a = RandomMatrix<T>(2000, 64, 2000);
+  const TestMatrix<T> a = RandomMatrix<T>(kManyRows<T>, 100, kManyRows<T>);
   const probes::Threads scope(4);
   Factored<T> result(a);
   probes::TakeMessages();
@@ -224,35 +236,6 @@ TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {
   EXPECT_EQ(probes::TakeMessages(),
             std::vector<std::string>{"GETRF2_TEAM_THREAD: memory allocation error for work arrays, "
                                      "getrf netlib will be used"});
-}
-
-// ---- tuning ----------------------------------------------------------------------------------
-
-TEST(Getrf2Tune, KeepsWhatWasMeasuredOnLargerMachines) {
-  struct Case {
-    int (*tune)(int, int, int, int);
-    int rows, columns, threads;
-    int leafWidth, members;
-  };
-  const Case kCases[] = {
-      {Getrf2Tune<float>, 9000, 30, 96, 4, 4},
-      {Getrf2Tune<float>, 60000, 300, 12, 4, 12},
-      {Getrf2Tune<float>, 50000, 256, 16, 8, 16},
-      {Getrf2Tune<double>, 10000, 32, 2, 2, 2},
-      {Getrf2Tune<double>, 10000, 32, 5, 4, 5},
-      {Getrf2Tune<double>, 90000, 900, 99, 16, 32},
-      {Getrf2Tune<std::complex<float>>, 2000, 128, 100, 8, 8},
-      {Getrf2Tune<std::complex<float>>, 50000, 256, 24, 8, 24},
-      {Getrf2Tune<std::complex<double>>, 2000, 128, 8, 16, 8},
-      {Getrf2Tune<std::complex<double>>, 2000, 128, 9, 32, 9},
-      {Getrf2Tune<std::complex<double>>, 50000, 256, 80, 16, 48},
-  };
-  for (const Case& c : kCases) {
-    SCOPED_TRACE(testing::Message() << c.rows << " x " << c.columns << ", " << c.threads);
-    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, kGetrf2LeafWidth), c.leafWidth);
-    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, kGetrf2TeamSize), c.members);
-    EXPECT_EQ(c.tune(c.rows, c.columns, c.threads, 3), -1);
-  }
 }
 
 }  // namespace

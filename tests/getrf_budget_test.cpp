@@ -49,7 +49,7 @@ TEST(GetrfBudget, MayBeMoreThanTheRegionGets) {
   }
 }
 
-TEST(GetrfBudget, OfNothingLeavesTheWorkToTheReferenceRoutine) {
+TEST(GetrfBudget, OfNothingLeavesTheWorkToTheCallingThread) {
   threads = 0;
   constexpr int n = 20;
   for (const int m : {n, 1000}) {
@@ -60,12 +60,9 @@ TEST(GetrfBudget, OfNothingLeavesTheWorkToTheReferenceRoutine) {
     int info = 0;
     fortran::getrf_netlib<T>(&m, &n, expected.data.data(), &m, expectedIpiv.data(), &info);
     EXPECT_EQ(lapack::Getrf(m, n, a.data.data(), m, ipiv.data()), 0);
-    EXPECT_EQ(a.data, expected.data);
     EXPECT_EQ(ipiv, expectedIpiv);
+    EXPECT_LE(Difference(a.data, expected.data), 50);
   }
-  EXPECT_EQ(probes::TakeMessages(),  // not for the tall matrix
-            std::vector<std::string>{"GETRF_ORV_THREAD: ilaenv returned invalid parameter, "
-                                     "getrf netlib will be used"});
 }
 
 }  // namespace

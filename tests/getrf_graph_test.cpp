@@ -102,6 +102,7 @@ class TinyFactorization {
 std::vector<Number> FactorOnThreads(int panels, int blockColumns, const TeamPartition& partition,
                                     const std::function<void()>& hold) {
   LuTaskDag graph(panels, blockColumns);
+  graph.BeginWithPanel();
   TinyFactorization matrix(panels, blockColumns);
   matrix.hold = hold;
   std::vector<LuTeam> teams(partition.TeamCount());

@@ -138,6 +138,10 @@ struct LuCase {
     kGetri<T>(&n, inverse.data.data(), &inverse.ld, pivots.data(), work.data(), &lwork, &info);
     EXPECT_EQ(info, 0);
     EXPECT_LE(InverseError(a, inverse), kRounding) << "n = " << n << ", LWORK = " << lwork;
+    const int query = -1;
+    T answer = 0;
+    kGetri<T>(&n, nullptr, &inverse.ld, nullptr, &answer, &query, &info);
+    EXPECT_EQ(work[0], answer);
   }
 
   TestMatrix<T> a;
@@ -172,6 +176,7 @@ TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
   EXPECT_EQ(query(1000, 4, ThreadPolicyAuto),
             PerPrecision<T>(1008 * 96 * 10 + 96 * 96 * 14, 1000 * 100 * 10 + 100 * 100 * 14,
                             1000 * 84 * 12 + 84 * 84 * 16, 1000 * 84 * 8 + 84 * 84 * 12));
+  EXPECT_EQ(query(1000, 1, ThreadPolicyTuned), 64 * 1000);  // as the reference routine
   EXPECT_EQ(query(0, 4, ThreadPolicyAll), 16 * 16 * (PerPrecision<T>(8, 4, 8, 8) + 4));
 }
 

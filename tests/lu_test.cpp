@@ -55,8 +55,10 @@ void CheckFactors(TestMatrix<T> a, const Factor<T>& factor) {
   std::vector<int> ipiv(std::min(a.rows, a.columns) + 1, 123);
   std::vector<int> expectedIpiv = ipiv;
   int expectedInfo = 0;
-  fortran::getrf_netlib<T>(&a.rows, &a.columns, expected.data.data(), &a.ld, expectedIpiv.data(),
-                           &expectedInfo);
+  OnOneThread([&] {
+    fortran::getrf_netlib<T>(&a.rows, &a.columns, expected.data.data(), &a.ld, expectedIpiv.data(),
+                             &expectedInfo);
+  });
   EXPECT_EQ(factor({a.rows, a.columns, a.data.data(), a.ld, ipiv.data()}), expectedInfo);
   EXPECT_EQ(ipiv, expectedIpiv);
   EXPECT_LE(Difference(a.data, expected.data), 50);
@@ -112,10 +114,9 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
 TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   using T = TypeParam;
   const GetrfPlan plan = {{2, ThreadPolicyTuned}, {2}, 30, true};
-  const std::vector<std::string> faults = {"memory allocation error for work arrays",
-                                           "dag initialization failed",
-                                           "memory allocation error for array of blocksizes",
-                                           "memory allocation error for array of barriers"};
+  const std::vector<std::string> faults = {
+      "memory allocation error for work arrays", "memory allocation error for work arrays",
+      "dag initialization failed", "memory allocation error for array of barriers"};
   for (std::size_t i = 0; i <= faults.size(); ++i) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
       probes::TakeMessages();
@@ -161,6 +162,35 @@ TYPED_TEST(Lu, GivesTheSameBitsInEveryRun) {
   }
 }
 
+TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  for (const int n : {3, 30, 50}) {
+    const int one = 1;
+    const TestMatrix<T> a = RandomMatrix<T>(n, n, n);
+    TestMatrix<T> factors = a;
+    std::vector<T> work(n, 1);
+    std::vector<int> ipiv(n);
+    int info = 99;
+    probes::TakeRegions();
+    probes::FailAllocationsFrom(1);
+    kGesv<T>(&n, &one, factors.data.data(), &n, ipiv.data(), work.data(), &n, &info);
+    EXPECT_EQ(info, 0);
+    kGetri<T>(&n, factors.data.data(), &n, ipiv.data(), work.data(), &n, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(probes::StopFailing(), 0) << n << ": allocations";
+    EXPECT_EQ(probes::TakeRegions(), 0) << n << ": regions";
+  }
+}
+
+TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
+  using T = TypeParam;
+  const probes::Threads scope(1);
+  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {1100, 270}}) {
+    CheckFactors<T>(MatrixWithClearPivots<T>(m, n, {100, 260}), CallGetrf<T>);
+  }
+}
+
 TEST(Lu, GetrfDoesNotCallAMatrixWithNaNSingular) {
   const int n = 210;
   TestMatrix<double> a = RandomMatrix<double>(n, n, n);
@@ -187,27 +217,16 @@ TEST(Lu, GetrfCountsElementsBeyond32Bits) {
 
 TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
   using T = TypeParam;
-  const auto tune = [](int m, int n, int threads, int kind) {
-    return GetrfTune<T>(m, n, threads, kind);
-  };
   for (int m = 1; m < 80000; m += m < 1100 ? 1 : 99) {
     for (const int threads : {1, 2, 5, 8, 20, 21, 24, 25, 32, 48, 49, 64, 80, 96, 200}) {
       SCOPED_TRACE(testing::Message() << m << " rows, " << threads << " threads");
-      const int used = tune(m, m, threads, kGetrfThreads);
-      const int blockSize = tune(m, m, threads, kGetrfBlockSize);
-      ASSERT_TRUE(used >= 1 && used <= threads);
-      ASSERT_TRUE(blockSize % 4 == 0 && blockSize >= 8 && blockSize <= 200);
+      const GetrfTuning tuned = GetrfTune<T>(m, m, threads);
+      ASSERT_TRUE(tuned.threads >= 1 && tuned.threads <= threads);
+      ASSERT_TRUE(tuned.blockSize % 4 == 0 && tuned.blockSize >= 8 && tuned.blockSize <= 200);
       if (m <= 200 || threads <= 20) continue;
-      ASSERT_GE(used, tune(m, m, threads, kGetrfPanelTeam) + tune(m, m, threads, kGetrfUpdateTeam));
+      ASSERT_GE(tuned.threads, tuned.panelTeam + tuned.updateTeam);
     }
   }
-  EXPECT_EQ(tune(3000, 3000, 96, kGetrfPackedPanels), PerPrecision<T>(0, 0, 1, 1));
-  for (const int kind : {kGetrfPanelTeam, kGetrfUpdateTeam}) {
-    EXPECT_GT(tune(950, 950, 48, kind), 1);
-    EXPECT_EQ(tune(950, 951, 48, kind), 1);
-  }
-  EXPECT_EQ(tune(950, 951, 48, kGetrfPackedPanels), 0);
-  EXPECT_EQ(tune(950, 950, 48, 2), -1);
 }
 
 /// The largest element of op(A) X - B, in units of rounding of a sum of |op(A)| |X|.

@@ -8,6 +8,7 @@
 #include "frame/arguments.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
+#include "vectors/simd.h"
 
 namespace qlapack {
 namespace {
@@ -64,18 +65,21 @@ Interchanges ListInterchanges(std::ptrdiff_t k1, std::ptrdiff_t k2, const int* i
   return {k2 - k1 + 1, k2 - 1, -1, partners + (k1 - k2) * incx, incx};
 }
 
-/// Works on kColumns columns of `a`, and brings the partners in the `next` ones into the cache.
+/// Works on kColumns columns of `a`.
 template <int kColumns, class T>
-void Interchange(const Interchanges& list, T* a, const T* next, std::ptrdiff_t lda) {
+void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
+  T* columns[kColumns];
+  Unroll<kColumns>([&](auto j) { columns[j] = a + j * lda; });
   std::ptrdiff_t row = list.firstRow;
   const int* partner = list.firstPartner;
   for (auto left = list.count; left > 0; --left, row += list.step, partner += list.incx) {
     const std::ptrdiff_t other = *partner - 1;
     if (other == row) continue;
-    for (int j = 0; j < kColumns; ++j) {
-      __builtin_prefetch(next + other + j * lda, 1);
-      std::swap(a[row + j * lda], a[other + j * lda]);
-    }
+    T from[kColumns], to[kColumns];
+    Unroll<kColumns>([&](auto j) { from[j] = columns[j][row]; });
+    Unroll<kColumns>([&](auto j) { to[j] = columns[j][other]; });
+    Unroll<kColumns>([&](auto j) { columns[j][row] = to[j]; });
+    Unroll<kColumns>([&](auto j) { columns[j][other] = from[j]; });
   }
 }
 
@@ -85,12 +89,18 @@ template <class T>
 void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t lda) {
   constexpr int kColumns = 4;
   for (; n >= kColumns; n -= kColumns, a += kColumns * lda) {
-    Interchange<kColumns>(list, a, n >= 2 * kColumns ? a + kColumns * lda : a, lda);
+    Interchange<kColumns>(list, a, lda);
   }
-  for (; n > 0; --n, a += lda) Interchange<1>(list, a, a, lda);
+  for (; n > 0; --n, a += lda) Interchange<1>(list, a, lda);
 }
 
 }  // namespace
+
+template <class T>
+void InterchangeRows(Range rows, const int* partners, std::int64_t columns, T* a,
+                     std::int64_t lda) {
+  Interchange({rows.Count(), rows.begin, 1, partners, 1}, columns, a, lda);
+}
 
 int ThreadsToFill(int m, int n, ThreadBudget budget) {
   static constexpr UpTo<int> kMostThreads[] = {
@@ -164,6 +174,7 @@ void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, con
   template void LacpyWithThreads(const char*, int, int, const T*, int, T*, int, int, int);        \
   template void Laset(const char*, const int*, const int*, const T*, const T*, T*, const int*);   \
   template void LasetWithThreads(const char*, int, int, T*, int, int, int, T, T);                 \
+  template void InterchangeRows(Range, const int*, std::int64_t, T*, std::int64_t);               \
   template void Laswp(const int*, T*, const int*, const int*, const int*, const int*, const int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -33,6 +33,11 @@ template <class T>
 void Laswp(const int* n, T* a, const int* lda, const int* k1, const int* k2, const int* ipiv,
            const int* incx);
 
+/// Interchanges the rows in `rows`, counted from 0, with these partners, counted from 1, in order:
+/// in `columns` columns from a, on the calling thread.
+template <class T>
+void InterchangeRows(Range rows, const int* partners, std::int64_t columns, T* a, std::int64_t lda);
+
 /// The team for an m x n matrix to copy or set, and for row interchanges in n columns.
 int ThreadsToFill(int m, int n, ThreadBudget budget);
 int ThreadsToInterchange(int n, ThreadBudget budget);

@@ -187,4 +187,22 @@ inline Vector<Half> Fma(Vector<Half> a, Vector<Half> b, Vector<Half> c) {
 #endif
 }
 
+/// A bit for each lane, set where x and y are equal.
+template <class R>
+unsigned EqualLanes(Wide<R> x, Wide<R> y) {
+#if defined(__AVX512F__)
+  if constexpr (sizeof(x) == 64) {
+    if constexpr (sizeof(R) == 8) {
+      return _mm512_cmp_pd_mask(x, y, _CMP_EQ_OQ);
+    } else {
+      return _mm512_cmp_ps_mask(x, y, _CMP_EQ_OQ);
+    }
+  }
+#endif
+  const auto isEqual = x == y;
+  unsigned bits = 0;
+  Unroll<kLanes<R>>([&](int i) { bits |= isEqual[i] & 1u << i; });
+  return bits;
+}
+
 }  // namespace qlapack

@@ -9,6 +9,15 @@
 
 namespace qlapack {
 
+/// Runs a routine of the LAPACK behind the library, which may start threads for a few rows.
+template <class Call>
+void OnOneThread(const Call& call) {
+  const int threads = omp_get_max_threads();
+  omp_set_num_threads(1);
+  call();
+  omp_set_num_threads(threads);
+}
+
 /// Runs the check with several thread counts and all policies.
 template <class Check>
 void ForEachSetting(const Check& check) {

@@ -15,8 +15,6 @@
 #include <optional>
 
 #include "frame/arguments.h"
-#include "lapack/lu/getrf2_tuning.h"
-#include "lapack/lu/getrf_reference.h"
 #include "lapack/lu/getrf_tuning.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
@@ -43,9 +41,8 @@ class Factorization {
         nb_(plan.blockSize),
         panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
         teams_(plan.teams),
-        slots_(teams_.threads),
+        room_(RoomFor(matrix)),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
-        leafWidths_(LeafWidths()),
         shared_(SetUpTeams(teams_)),
         packed_(plan.packsPanels
                     ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
@@ -53,15 +50,11 @@ class Factorization {
 
   /// The message that says which memory is missing; NULL when the work can begin.
   const char* Fault() const {
-    if (!slots_.IsAllocated()) {
+    if (!room_.IsAllocated()) {
       return "GETRF_ORV_THREAD: memory allocation error for work arrays, getrf netlib will be used";
     }
     if (!graph_.IsAllocated()) {
       return "GETRF_ORV_THREAD: dag initialization failed, getrf netlib will be used";
-    }
-    if (!leafWidths_) {
-      return "GETRF_ORV_THREAD: memory allocation error for array of blocksizes, getrf netlib will "
-             "be used";
     }
     if (!shared_) {
       return "GETRF_ORV_THREAD: memory allocation error for array of barriers, getrf netlib will "
@@ -73,21 +66,28 @@ class Factorization {
   /// Returns INFO.
   int Run() {
     const int threads = teams_.threads;
-    info_ = Getrf2TeamThread(Panel(0), {threads, ThreadPolicyAll});
-    if (packed_) {
-      OnWorkers(threads, [&](int member, int members) { Pack(0, {nullptr, members, member}); });
-    }
-    OnWorkers(threads, [&](int member, int members) { Work(member, members); });
+    const int firstTeam = std::clamp(TeamForTall<T>(a_.rows, nb_, threads), 1, threads);
+    TeamBarrierArea barrier;
+    BarrierInit(&barrier, firstTeam);
+    OnWorkers(threads, [&](int thread, int members) {
+      // With fewer threads than planned, the teams would wait for members that never come.
+      const bool isComplete = members == threads;
+      const Team team = isComplete ? Team{&barrier, firstTeam, thread} : kAlone;
+      if (thread < team.members) {
+        FactorPanel(0, team);
+        team.Wait();
+        if (team.IsLeader()) graph_.BeginWithPanel();
+      }
+      Work(thread, isComplete ? teams_ : TeamPartition{members});
+    });
 
     for (int i = nb_; i < std::min(a_.rows, a_.columns); ++i) ipiv_[i] += i / nb_ * nb_;
     return info_;
   }
 
  private:
-  /// What each of `threads` threads does.
-  void Work(int thread, int threads) {
-    // With fewer threads than planned, the teams would wait for members that never come.
-    const TeamPartition teams = threads < teams_.threads ? TeamPartition{threads} : teams_;
+  /// What each thread does.
+  void Work(int thread, const TeamPartition& teams) {
     LuWorker worker(graph_, teams, shared_.get(), thread);
     WorkOn(worker, [this](const LuTask& task) {
       const auto& [k, j, team] = task;
@@ -103,8 +103,8 @@ class Factorization {
 
   void FactorPanel(int k, const Team& team) {
     const LuPanel<T> panel = Panel(k);
-    const int info = team.members == 1 ? Getrf2Alone(panel)
-                                       : Getrf2TeamRecursive(panel, leafWidths_[k], team, slots_);
+    const int info = team.members > 1 ? qlapack::FactorPanel(panel, team, room_)
+                                      : Getrf2Alone(panel, room_.Strip(kAlone));
     // One panel is factored at a time, from the left: the first zero pivot stays.
     if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
     team.Wait();
@@ -126,9 +126,8 @@ class Factorization {
   void Interchange(int k, int j) const {
     const LuPanel<T> panel = Panel(k);
     const View<T> block = Block(k, j);
-    const int first = 1;
-    const int last = std::min(panel.rows, panel.columns);
-    Laswp(&block.columns, block.data, &block.ld, &first, &last, panel.ipiv, &first);
+    InterchangeRows({0, std::min(panel.rows, panel.columns)}, panel.ipiv, block.columns, block.data,
+                    block.ld);
   }
 
   // ---- blocks of the matrix
@@ -177,13 +176,10 @@ class Factorization {
     return l;
   }
 
-  /// The width up to which the panel team does not split each panel.
-  Buffer<int> LeafWidths() const {
-    auto widths = AllocateBuffer<int>(panels_);
-    for (int k = 1; widths && k < panels_; ++k) {
-      widths[k] = Getrf2Tune<T>(RowsFrom(k), Width(k), teams_.panelTeam, kGetrf2LeafWidth);
-    }
-    return widths;
+  /// The largest team that factors a panel is that for the first one.
+  LuRoom<T> RoomFor(const LuPanel<T>& matrix) const {
+    const int members = std::max(teams_.panelTeam, TeamForTall<T>(a_.rows, nb_, teams_.threads));
+    return {members, matrix.rows, nb_};
   }
 
   const View<T> a_;
@@ -191,28 +187,24 @@ class Factorization {
   const int nb_;
   const int panels_;
   const TeamPartition teams_;
-  const PivotSlots<T> slots_;
+  const LuRoom<T> room_;
   LuTaskDag graph_;
-  const Buffer<int> leafWidths_;
   const Buffer<LuTeam> shared_;
   const Buffer<T> packed_;
   int info_ = 0;
 };
 
-/// How to factor an m x n matrix by block columns; none where the reference routine serves better.
+/// How to factor an m x n matrix by block columns; none where one thread serves better.
 template <class T>
 std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
-  const auto tune = [&](GetrfTuneKind kind) { return GetrfTune<T>(m, n, budget.threads, kind); };
-  const TeamPartition teams = {tune(kGetrfThreads), tune(kGetrfPanelTeam), tune(kGetrfUpdateTeam)};
-  const int minimalSize = tune(kGetrfMinimalSize);
-  const int blockSize = tune(kGetrfBlockSize);
-  if (std::min({budget.threads, teams.threads, teams.panelTeam, teams.updateTeam, minimalSize,
-                blockSize}) <= 0) {
-    OrvInform("GETRF_ORV_THREAD: ilaenv returned invalid parameter, getrf netlib will be used");
-    return std::nullopt;
-  }
-  if (n <= std::max(minimalSize, blockSize) || teams.threads == 1) return std::nullopt;
-  return GetrfPlan{budget, teams, blockSize, tune(kGetrfPackedPanels) != 0};
+  constexpr int kWidthForOne = 200;
+  if (budget.threads <= 1 || n <= kWidthForOne) return std::nullopt;
+  const GetrfTuning tuned = GetrfTune<T>(m, n, budget.threads);
+  if (tuned.threads == 1 || n <= tuned.blockSize) return std::nullopt;
+  return GetrfPlan{budget,
+                   {tuned.threads, tuned.panelTeam, tuned.updateTeam},
+                   tuned.blockSize,
+                   tuned.packsPanels};
 }
 
 template <class T>
@@ -223,7 +215,7 @@ int Factor(const LuPanel<T>& matrix, ThreadBudget budget) {
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
   if (isTall) return Getrf2TeamThread(matrix, budget);
   if (const auto plan = PlanGetrf<T>(m, n, budget)) return GetrfThreaded(matrix, *plan);
-  return GetrfReference(matrix, budget);
+  return Getrf2Alone(matrix, budget);
 }
 
 template <class T>
@@ -241,7 +233,7 @@ int GetrfThreaded(const LuPanel<T>& matrix, const GetrfPlan& plan) {
   Factorization<T> factorization(matrix, plan);
   if (const char* const fault = factorization.Fault()) {
     OrvInform(fault);
-    return GetrfReference(matrix, plan.budget);
+    return GetrfByReference(matrix);
   }
   return factorization.Run();
 }

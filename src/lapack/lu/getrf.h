@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lapack/lu/getrf2_team.h"
+#include "lapack/lu/getrf2.h"
 #include "lapack/lu/getrf_graph.h"
 #include "threads/threads.h"
 

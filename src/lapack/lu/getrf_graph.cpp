@@ -8,7 +8,7 @@ LuTaskDag::LuTaskDag(int panels, int blockColumns)
     : panels_(panels),
       blockColumns_(blockColumns),
       words_(AllocateZeroed<int>(std::int64_t{blockColumns} + panels)) {
-  if (IsAllocated()) step::Finish(Column(0), 0);
+  if (IsAllocated()) step::Claim(Column(0), 0);
 }
 
 /// Claims the first step that is ready, from the left: so the next panel never waits long. The

@@ -17,7 +17,8 @@ struct LuTask {
   Team team;  ///< who runs it; while they do, each member waits for the others at least once
 };
 
-/// The state that the workers of one factorization share. Panel 0 is factored before they start.
+/// The state that the workers of one factorization share. They have nothing to do until its owner
+/// has factored panel 0.
 class LuTaskDag {
  public:
   /// So many panels are in use at once: panel k + kWindow waits for the last update by panel k.
@@ -26,6 +27,9 @@ class LuTaskDag {
   /// The first `panels` of the block columns have a diagonal block. Check IsAllocated() before use.
   LuTaskDag(int panels, int blockColumns);
   bool IsAllocated() const { return words_ != nullptr; }
+
+  /// Panel 0 is factored.
+  void BeginWithPanel() { step::Finish(Column(0), 0); }
 
  private:
   friend class LuWorker;

@@ -13,19 +13,6 @@ namespace {
 
 constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// Each setting serves the row counts up to its size, from the one before on.
-template <class T>
-constexpr std::array kSizes = PerPrecision<T>(
-    std::array{128,   256,   400,   500,   600,   700,   900,   1000, 2000,
-               2500,  3000,  4000,  5000,  6000,  7000,  8000,  9000, 10000,
-               15000, 20000, 25000, 30000, 35000, 40000, 60000, 70000},
-    std::array{128,  256,  400,  512,  600,  732,  800,   864,   900,   1000,  2000,
-               3000, 4000, 5000, 6000, 7000, 8000, 10000, 15000, 20000, 35000, 40000},
-    std::array{128,  256,  300,  400,  500,   600,   700,   800,   900,   1000,  2000,  3000, 4000,
-               5000, 6000, 7000, 9000, 10000, 15000, 20000, 25000, 30000, 35000, 40000, 50000},
-    std::array{128,  256,  400,  500,  600,  700,   800,   900,   1000,  2000,  3000, 4000,
-               5000, 6000, 7000, 8000, 9000, 10000, 15000, 20000, 25000, 30000, 35000});
-
 /// What measured best at one size, by thread count, on machines with 24 to 96 AArch64 cores. (For
 /// 256 rows it was measured with up to 8 threads on x86-64 cores, and is an estimate for more.)
 struct Measured {
@@ -106,7 +93,7 @@ constexpr std::array kMeasured = PerPrecision<T>(
 /// Between two measured sizes, settings change in proportion.
 template <class T>
 int SettingOfSize(int m, int threads, std::array<int, kThreads.size()> Measured::*settings) {
-  const int size = std::min(ThresholdFor(kSizes<T>, m), kMeasured<T>.back().size);
+  const int size = std::clamp(m, kMeasured<T>.front().size, kMeasured<T>.back().size);
   const std::size_t t = ThresholdIndex(kThreads, threads);
   return SettingBetween(kMeasured<T>, size,
                         [=](const Measured& best) { return (best.*settings)[t]; });
@@ -176,29 +163,31 @@ int LargestUnpacked(int threads) {
   return threads <= 24 ? PerPrecision<T>(1999, 1999, 6999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
 }
 
+/// The largest team that pays for a matrix of so many bytes: members wait for each other in every
+/// column. Measured with up to 8 threads on x86-64 cores; larger teams are an estimate.
+constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'000'000, 8},
+                                       {50'000'000, 12},  {75'000'000, 16}, {100'000'000, 24},
+                                       {200'000'000, 32}, {kAnySize, 48}};
+
 }  // namespace
 
 template <class T>
-int GetrfTune(int m, int n, int threads, int kind) {
-  switch (kind) {
-    case kGetrfThreads:
-      return std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads));
-    case kGetrfPanelTeam:
-      return std::min(m, TeamSize(kPanelTeams<T>, m, n, threads));
-    case kGetrfUpdateTeam:
-      return std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads));
-    case kGetrfBlockSize:
-      return SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4;
-    case kGetrfPackedPanels:
-      return m == n && m > LargestUnpacked<T>(threads);
-    case kGetrfMinimalSize:
-      return 200;
-    default:
-      return -1;
-  }
+GetrfTuning GetrfTune(int m, int n, int threads) {
+  return {.threads = std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads)),
+          .blockSize = SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4,
+          .panelTeam = std::min(m, TeamSize(kPanelTeams<T>, m, n, threads)),
+          .updateTeam = std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads)),
+          .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
 }
 
-#define QLAPACK_DEFINE(letter, T) template int GetrfTune<T>(int, int, int, int);
+template <class T>
+int TeamForTall(int rows, int columns, int threads) {
+  return std::min(threads, SettingFor(kLargestTeams, std::int64_t{rows} * columns * sizeof(T)));
+}
+
+#define QLAPACK_DEFINE(letter, T)                   \
+  template GetrfTuning GetrfTune<T>(int, int, int); \
+  template int TeamForTall<T>(int, int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -2,18 +2,20 @@
 
 namespace qlapack {
 
-/// What GetrfTune can tell. The numbers are those that all factorizations use for these questions.
-enum GetrfTuneKind {
-  kGetrfThreads = 1,       ///< the thread count that suits the size, at most `threads`
-  kGetrfPanelTeam = 3,     ///< how many threads factor a panel together
-  kGetrfUpdateTeam = 4,    ///< how many threads update a block column together near the end
-  kGetrfBlockSize = 5,     ///< the width of a block column
-  kGetrfPackedPanels = 8,  ///< 1 when packing each panel once pays, else 0
-  kGetrfMinimalSize = 10   ///< up to which width one thread is best
+struct GetrfTuning {
+  int threads;       ///< that suit the size
+  int blockSize;     ///< the width of a block column
+  int panelTeam;     ///< how many threads factor a panel together
+  int updateTeam;    ///< how many threads update a block column together near the end
+  bool packsPanels;  ///< whether packing each panel once pays
 };
 
-/// Measured settings for an m x n matrix; -1 for any other kind.
+/// Measured settings for an m x n matrix when so many threads are there.
 template <class T>
-int GetrfTune(int m, int n, int threads, int kind);
+GetrfTuning GetrfTune(int m, int n, int threads);
+
+/// How many threads pay for a tall matrix that they factor together, column by column.
+template <class T>
+int TeamForTall(int rows, int columns, int threads);
 
 }  // namespace qlapack

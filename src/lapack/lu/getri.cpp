@@ -198,6 +198,67 @@ void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int thre
   });
 }
 
+/// The same on the calling thread, by block columns: X as a whole, then Y from the right.
+template <class T>
+class InversionAlone {
+ public:
+  static constexpr int kWidth = 64;
+  static std::int64_t Size(std::int64_t n) { return n * std::min<std::int64_t>(n, kWidth); }
+
+  /// `room` is for Size(n) elements.
+  InversionAlone(int n, T* a, int lda, T* room) : a_{a, n, n, lda}, room_(room) {}
+
+  void Run() const {
+    const int n = a_.rows;
+    InvertTile(Triangle::Upper, n, a_.data, a_.ld);
+    for (int j = (n - 1) / kWidth * kWidth; j >= 0; j -= kWidth) {
+      const int width = std::min(kWidth, n - j);
+      const int next = j + width;
+      const View<T> l = TakeL(j, width);
+      const View<T> y = a_.Block(0, j, n, width);
+      if (next < n) {
+        SubtractProduct(a_.Block(0, next, n, n - next), l.Block(width, 0, n - next, width), y);
+      }
+      Solve(Triangle::Upper, l.Block(0, 0, width, width).Adjoint(), y.Adjoint(), Diagonal::Unit);
+    }
+  }
+
+ private:
+  /// Some columns of L from the diagonal down, moved to where they are only read.
+  View<T> TakeL(int j, int width) const {
+    const View<T> l = {room_, a_.rows - j, width, a_.rows - j};
+    for (std::int64_t i = 0; i < width; ++i) {
+      T* const below = a_.Block(j + i + 1, j + i, 0, 0).data;
+      std::copy_n(below, l.rows - i - 1, room_ + i * l.ld + i + 1);
+      std::fill_n(below, l.rows - i - 1, T());
+    }
+    return l;
+  }
+
+  const View<T> a_;
+  T* const room_;
+};
+
+/// Works in the caller's workspace if that is large enough, on the stack, or in room of its own.
+/// Returns false, with nothing done, when memory is short.
+template <class T>
+bool GetriAlone(int n, T* a, int lda, const int* ipiv, T* work, int lwork) {
+  constexpr std::int64_t kOnStack = 4096;
+  const std::int64_t needed = InversionAlone<T>::Size(n);
+  const auto invert = [&](T* room) {
+    InversionAlone<T>(n, a, lda, room).Run();
+    InterchangeColumns(n, a, lda, ipiv, 1);
+    return true;
+  };
+  if (needed <= lwork) return invert(work);
+  if (needed <= kOnStack) {
+    alignas(64) unsigned char room[kOnStack * sizeof(T)];
+    return invert(reinterpret_cast<T*>(room));
+  }
+  const auto own = AllocateBuffer<T>(needed);
+  return own != nullptr && invert(own.get());
+}
+
 /// Checks in an order of its own: LWORK comes first, since a query leaves A, LDA and IPIV alone;
 /// and a negative N is found last, behind the sizes that it makes too small.
 template <class T>
@@ -224,19 +285,20 @@ template <class T>
 void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const int* lwork,
            int* info) {
   if (!CheckGetri(n, a, lda, ipiv, work, lwork, info)) return;
-  constexpr int kOrderOfOne = 50;  // threads pay for matrices above it
+  constexpr int kOrderOfOne = 50;    // threads pay for matrices above it
+  constexpr int kWidthOfQuery = 64;  // by which the reference routine counts
   const auto plan = PlanTiles(*n, kOrderOfOne, GetriTune<T>);
-  if (plan && *lwork == -1) {
-    *work = WorkspaceAnswer<T>(Workspace<T>::Size(*n, *plan));
-    return;
-  }
-  if (plan) {
-    if (*n == 0) return;
+  const std::int64_t answer = plan ? Workspace<T>::Size(*n, *plan)
+                                   : std::max<std::int64_t>(1, kWidthOfQuery * std::int64_t{*n});
+  if (*lwork != -1 && *n > 0) {
     *info = FirstZeroOnDiagonal(*n, a, *lda);
     if (*info != 0) return;
-    if (GetriThreaded(*n, a, *lda, ipiv, work, *lwork, GetriTiles<T>(*n, *plan))) return;
+    const bool isDone =
+        plan ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, GetriTiles<T>(*n, *plan))
+             : GetriAlone(*n, a, *lda, ipiv, work, *lwork);
+    if (!isDone) fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
   }
-  fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
+  *work = WorkspaceAnswer<T>(answer);
 }
 
 }  // namespace
