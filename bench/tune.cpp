@@ -12,7 +12,7 @@
 #include "lapack/cholesky/potri.h"
 #include "lapack/lu/getrf.h"
 #include "lapack/lu/getri.h"
-#include "lapack/reduction/sytrd_team.h"
+#include "lapack/reduction/sytrd.h"
 #include "selection.h"
 #include "timing.h"
 
@@ -115,7 +115,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
       [](Matrix<T>& m, const Plan& plan) {
         std::vector<Real<T>> d(m.n), e(m.n);
         std::vector<T> tau(m.n);
-        SytrdByTeam(
+        ReduceToTridiagonal(
             Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
             {plan.threads, plan.blockSize, plan.stripeWidth, plan.orderAlone, plan.orderOfOwnWork});
       }}}};

@@ -1,12 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 #include <vector>
 
 #include "frame/reference.h"
-#include "lapack/reduction/sytrd_team.h"
+#include "lapack/reduction/sytrd.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
@@ -71,10 +72,10 @@ Result<T> ReduceByReference(Triangle triangle, const TestMatrix<T>& a) {
 }
 
 template <class T>
-Result<T> ReduceByTeam(Triangle triangle, const TestMatrix<T>& a, const SytrdPlan& plan) {
+Result<T> ReduceBy(Triangle triangle, const TestMatrix<T>& a, const SytrdPlan& plan) {
   Result<T> result(a);
-  const bool done = SytrdByTeam(triangle, a.columns, result.a.data.data(), a.ld, result.d.data(),
-                                result.e.data(), result.tau.data(), plan);
+  const bool done = ReduceToTridiagonal(triangle, a.columns, result.a.data.data(), a.ld,
+                                        result.d.data(), result.e.data(), result.tau.data(), plan);
   result.info = done ? 0 : 99;
   return result;
 }
@@ -118,16 +119,19 @@ double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
   return largest / std::sqrt(n) / std::numeric_limits<Real<T>>::epsilon();
 }
 
-TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
+TYPED_TEST(Reduction, GivesTheReferenceResult) {
+  constexpr int kAlone = 1000;
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 2, 9, 34, 51}) {
+    for (const int n : {1, 2, 3, 9, 34, 51}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       const Result<TypeParam> expected = ReduceByReference(triangle, a);
-      for (const SytrdPlan& plan :
-           {SytrdPlan{1, 8, 16, 0, 0}, {3, 8, 16, 0, 0}, {4, 16, 32, 20, 100}}) {
+      for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, kAlone, 0},
+                                    {1, 8, 16, 0, 0},
+                                    {3, 8, 16, 0, 0},
+                                    {4, 16, 32, 20, 100}}) {
         SCOPED_TRACE(testing::Message()
                      << char(triangle) << ", n = " << n << ", " << plan.threads << " threads");
-        ExpectSame(ReduceByTeam(triangle, a, plan), expected);
+        ExpectSame(ReduceBy(triangle, a, plan), expected);
       }
     }
   }
@@ -135,7 +139,7 @@ TYPED_TEST(Reduction, TeamsGiveTheReferenceResult) {
 
 TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {21, 201, 300}) {
+    for (const int n : {21, 201, 610}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       for (const int threads : {1, 2, 4}) {
         SCOPED_TRACE(testing::Message() << char(triangle) << ", n = " << n << ", " << threads);
@@ -148,20 +152,51 @@ TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
   }
 }
 
+TYPED_TEST(Reduction, OpensNoRegionForSmallMatrices) {
+  const probes::Threads scope(8);
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 300);
+  probes::TakeRegions();
+  EXPECT_EQ(Reduce(Triangle::Lower, a).info, 0);
+  EXPECT_EQ(probes::TakeRegions(), 0);
+}
+
+/// Numbers may be so large or so small that their squares aren't. A program may stop at the first
+/// overflow.
+TYPED_TEST(Reduction, ScalesWithTheMatrixWithoutOverflow) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const TestMatrix<T> a = RandomHermitian<T>(Triangle::Upper, 40);
+  for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, 40, 0}, {2, 8, 16, 10, 0}}) {
+    const Result<T> expected = ReduceBy(Triangle::Upper, a, plan);
+    for (const int exponent : {-1, 1}) {
+      const R scale = std::ldexp(R(1), exponent * std::numeric_limits<R>::max_exponent * 7 / 8);
+      TestMatrix<T> scaled = a;
+      for (T& x : scaled.data) x *= scale;
+      std::feclearexcept(FE_OVERFLOW);
+      const Result<T> result = ReduceBy(Triangle::Upper, scaled, plan);
+      EXPECT_FALSE(std::fetestexcept(FE_OVERFLOW));
+      EXPECT_EQ(result.tau, expected.tau);
+      for (std::size_t i = 0; i < result.d.size(); ++i) {
+        EXPECT_EQ(result.d[i], expected.d[i] * scale);
+      }
+    }
+  }
+}
+
 TYPED_TEST(Reduction, GivesTheSameBitsWhoeverDoesTheWork) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 150);
   const SytrdPlan plan = {3, 16, 16, 40, 0};
-  const Result<TypeParam> first = ReduceByTeam(Triangle::Lower, a, plan);
+  const Result<TypeParam> first = ReduceBy(Triangle::Lower, a, plan);
   EXPECT_LE(Residual(Triangle::Lower, a, first), 10);
   for (int run = 0; run < 5; ++run) {
-    const Result<TypeParam> again = ReduceByTeam(Triangle::Lower, a, plan);
+    const Result<TypeParam> again = ReduceBy(Triangle::Lower, a, plan);
     EXPECT_EQ(again.d, first.d);
     EXPECT_TRUE(HasSameBits(again.a, first.a));
   }
 }
 
 TYPED_TEST(Reduction, WorksInsideParallelRegionsAndWhenMemoryIsShort) {
-  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Upper, 260);
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Upper, 610);
   const auto check = [&] {
     const Result<TypeParam> result = Reduce(Triangle::Upper, a);
     EXPECT_EQ(result.info, 0);

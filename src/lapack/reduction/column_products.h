@@ -2,61 +2,91 @@
 // that it is needed for. Lengths are whole vectors.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
+#include "threads/threads.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
 
-/// `Count` neighbouring columns of a Hermitian matrix, each of whose elements counts for its row
-/// and for its column.
+/// Numbers that multiply neighbouring columns.
 template <class T, int Count>
-class HermitianColumns {
- public:
-  /// x holds the elements that belong to the columns.
-  explicit HermitianColumns(const T* x)
-      : HermitianColumns(x, std::make_integer_sequence<int, Count>()) {}
+struct Factors {
+  explicit Factors(const T* x) : Factors(x, std::make_integer_sequence<int, Count>()) {}
+  const Factor<T>& operator[](int i) const { return each[i]; }
 
-  /// y := y + A x(columns) for some rows of the columns, with the elements of x and y in these
-  /// rows.
-  [[gnu::always_inline]] void AddRows(std::int64_t rows, const T* a, std::int64_t lda, const T* x,
-                                      T* y) {
-    // Processors fetch so many columns ahead by themselves only late in each page.
-    AddRows<1024>(rows, a, lda, kElements<T>, x, y);
-  }
-
-  /// The same for rows packed together: a vector of each column, then the next one of each.
-  [[gnu::always_inline]] void AddPackedRows(std::int64_t rows, const T* a, const T* x, T* y) {
-    AddRows<4096>(rows, a, kElements<T>, Count * kElements<T>, x, y);
-  }
-
-  /// y(columns) := y(columns) + A^H x for all rows so far.
-  void AddColumnsTo(T* y) const { products_.AddTo(y); }
+  const Factor<T> each[Count];
 
  private:
-  /// The columns are `columnStep` apart, and their vectors `vectorStep`.
-  template <int BytesAhead>
-  [[gnu::always_inline]] void AddRows(std::int64_t rows, const T* a, std::int64_t columnStep,
-                                      std::int64_t vectorStep, const T* x, T* y) {
-    for (std::int64_t i = 0; i < rows; i += kElements<T>, a += vectorStep) {
-      const typename DotProducts<T, Count>::Partner partner(LoadElements(x + i));
-      SumOfMultiples<T> sum;
-      Unroll<Count>([&](auto j) {
-        const T* const next = a + j * columnStep;
-        __builtin_prefetch(reinterpret_cast<const char*>(next) + BytesAhead);
-        const Wide<Real<T>> column = LoadElements(next);
-        sum.Add(column, factors_[j]);
-        products_.template Add<j>(column, partner);
-      });
-      StoreElements(y + i, LoadElements(y + i) + sum.Total());
-    }
-  }
-
   template <int... I>
-  HermitianColumns(const T* x, std::integer_sequence<int, I...>) : factors_{Factor<T>(x[I])...} {}
-
-  const Factor<T> factors_[Count];
-  DotProducts<T, Count> products_;
+  Factors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
 };
+
+/// Leaves the elements of a matrix as they are.
+template <class T>
+struct NoChange {
+  auto ForRows(std::int64_t) const {
+    return [](const T* at, auto) { return LoadElements(at); };
+  }
+};
+
+/// Where the columns of a block lie: how far apart, and how far it is to the next vector of each.
+struct Steps {
+  std::int64_t column;
+  std::int64_t vector;
+};
+
+/// y := y + A x for some rows and neighbouring columns, whose elements of x are the `factors`. With
+/// `products`, each element counts for its column, too: A^H x is added to them, with the elements
+/// of x in these rows. `change` may alter the elements before.
+template <class T, int Columns, class Change, class... Products>
+[[gnu::always_inline]] inline void AddProductOfRows(Range rows, T* a, const Steps& steps,
+                                                    const Factors<T, Columns>& factors,
+                                                    const Change& change, const T* x, T* y,
+                                                    Products&... products) {
+  for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>, a += steps.vector) {
+    const auto changeRows = change.ForRows(i);
+    const typename DotProducts<T, Columns>::Partner partner(LoadElements(x + i));
+    SumOfMultiples<T> sum;
+    Unroll<Columns>([&](auto j) {
+      const auto elements = changeRows(a + j * steps.column, j);
+      sum.Add(elements, factors[j]);
+      (products.template Add<j>(elements, partner), ...);
+    });
+    StoreElements(y + i, LoadElements(y + i) + sum.Total());
+  }
+}
+
+/// The elements in the opposite order.
+template <class T>
+Wide<Real<T>> Reversed(Wide<Real<T>> x) {
+  return Shuffle<Real<T>>(x, x, [](int lane) {
+    return (kElements<T> - 1 - lane / kParts<T>)*kParts<T> + lane % kParts<T>;
+  });
+}
+
+/// The numbers of a vector's lanes, as integers of their size.
+template <class R>
+inline constexpr auto kLaneNumbers = []<int... I>(std::integer_sequence<int, I...>) {
+  return Wide<std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>>{I...};
+}
+(std::make_integer_sequence<int, kLanes<R>>());
+
+/// x with zeros from element `count` on.
+template <class T>
+Wide<Real<T>> FirstElements(Wide<Real<T>> x, std::int64_t count) {
+  using R = Real<T>;
+  const int limit = std::clamp<std::int64_t>(count * kParts<T>, 0, kLanes<R>);
+  return kLaneNumbers<R> < limit ? x : Wide<R>{};
+}
+
+/// 1 in the place of that element, if the vector has it, and zeros.
+template <class T>
+Wide<Real<T>> UnitVector(std::int64_t element) {
+  using R = Real<T>;
+  const int place = std::clamp<std::int64_t>(element * kParts<T>, -1, kLanes<R>);
+  return kLaneNumbers<R> == place ? Broadcast<R>(1) : Wide<R>{};
+}
 
 }  // namespace qlapack

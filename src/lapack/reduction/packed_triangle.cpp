@@ -24,15 +24,36 @@ void SubtractRows(const T* l, std::int64_t lStep,
   });
 }
 
-}  // namespace
+/// A := A - v w^H - w v^H for some columns.
+template <class T, int Columns>
+class RankTwoChange {
+ public:
+  RankTwoChange(const T* v, const T* w, std::int64_t column)
+      : v_(v), w_(w), ofV_(Negated(w + column).x), ofW_(Negated(v + column).x) {}
 
-/// Where the panel that begins with this column is stored.
-template <class T>
-std::int64_t PackedTriangle<T>::Offset(std::int64_t panel) {
-  const std::int64_t equallyLong = panel / kLastRows;  // groups of panels before it
-  const std::int64_t before = equallyLong * (equallyLong + 1) / 2 * kLastRows * kLastRows;
-  return before + panel % kLastRows * RowsOf(panel);
-}
+  auto ForRows(std::int64_t i) const {
+    return [this, v = Addend<T>(LoadElements(v_ + i)), w = Addend<T>(LoadElements(w_ + i))](
+               T* at, auto j) {
+      const auto elements = w.AddTo(v.AddTo(LoadElements(at), ofV_[j]), ofW_[j]);
+      StoreElements(at, elements);
+      return elements;
+    };
+  }
+
+ private:
+  struct Negated {
+    explicit Negated(const T* from) {
+      for (int j = 0; j < Columns; ++j) x[j] = -Conj(from[j]);
+    }
+    T x[Columns];
+  };
+
+  const T* const v_;
+  const T* const w_;
+  const Factors<T, Columns> ofV_, ofW_;
+};
+
+}  // namespace
 
 /// A member's stripe number i, in the order of columns. They are dealt out forth and back, so that
 /// everyone gets short and long columns.
@@ -53,28 +74,45 @@ void PackedTriangle<T>::ForEachOwnPanel(std::int64_t order, Work work) const {
 }
 
 template <class T>
-void PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
-  ForEachOwnPanel(from.n, [&](std::int64_t begin) {
+Real<T> PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
+  const std::int64_t n = from.n;
+  Wide<Real<T>> largest = {};
+  Real<T> largestInSquares = 0;
+  ForEachOwnPanel(n, [&](std::int64_t begin) {
     const PackedVectors<T> panel = Panel(begin);
-    std::fill_n(panel.data, kColumns * RowsOf(begin), T(0));
-    for (int j = 0; j < std::min<std::int64_t>(kColumns, from.n - begin); ++j) {
-      const T* const column = &from.At(0, begin + j);
-      const std::int64_t step = from.Step();
-      for (std::int64_t i = 0; i <= begin + j; ++i) panel.At(i, j) = column[i * step];
+    const std::int64_t square = SquareOf(begin), end = std::min(begin + kColumns, n);
+    for (std::int64_t i = 0; i < square; i += kElements<T>) {
+      for (int j = 0; j < kColumns; ++j) {
+        const auto x = begin + j < n ? from.Elements(i, begin + j) : Wide<Real<T>>{};
+        const auto size = x < 0 ? -x : x;
+        largest = size > largest ? size : largest;
+        StoreElements(panel.Rows(i, j), x);
+      }
     }
-    HalveDiagonal(begin);
+    std::fill_n(panel.Rows(square, 0), kColumns * kLastRows, T(0));
+    for (std::int64_t column = begin; column < end; ++column) {
+      const int j = column - begin;
+      for (std::int64_t i = square; i < std::min(square + kLastRows, n); ++i) {
+        const T x = i < column ? from.At(i, column) : Conj(from.At(column, i));
+        panel.At(i, j) = x;
+        largestInSquares =
+            std::max({largestInSquares, std::abs(std::real(x)), std::abs(std::imag(x))});
+      }
+      panel.At(column, j) = std::real(from.At(column, column));
+    }
   });
+  for (int i = 0; i < kLanes<Real<T>>; ++i) {
+    largestInSquares = std::max(largestInSquares, largest[i]);
+  }
+  return largestInSquares;
 }
 
-/// Gives the diagonal and what is below it the form that products need.
 template <class T>
-void PackedTriangle<T>::HalveDiagonal(std::int64_t begin) const {
-  const PackedVectors<T> panel = Panel(begin);
-  for (int j = 0; j < kColumns; ++j) {
-    T& diagonal = panel.At(begin + j, j);
-    diagonal = std::real(diagonal) / 2;
-    for (std::int64_t i = begin + j + 1; i < RowsOf(begin); ++i) panel.At(i, j) = 0;
-  }
+void PackedTriangle<T>::Scale(std::int64_t order, Real<T> factor) const {
+  ForEachOwnPanel(order, [&](std::int64_t begin) {
+    T* const panel = Panel(begin).data;
+    for (std::int64_t i = 0; i < kColumns * RowsOf(begin); ++i) panel[i] *= factor;
+  });
 }
 
 /// Goes through the stripes forth and back in turns: what the caches still hold of a large matrix
@@ -90,10 +128,36 @@ void PackedTriangle<T>::AddProduct(int member, Range columns, const T* x, T* y) 
   for (std::int64_t i = 0; i < stripes.Count(); ++i) {
     const std::int64_t number = columns.end % 2 == 0 ? stripes.begin + i : stripes.end - 1 - i;
     const Range stripe = Stripe(member, number, columns.end);
-    for (std::int64_t panel = stripe.begin; panel < stripe.end; panel += kColumns) {
-      HermitianColumns<T, kColumns> products(x + panel);
-      products.AddPackedRows(RowsOf(panel), Panel(panel).data, x, y);
-      products.AddColumnsTo(y + panel);
+    for (std::int64_t begin = stripe.begin; begin < stripe.end; begin += kColumns) {
+      const Factors<T, kColumns> factors(x + begin);
+      DotProducts<T, kColumns> products;
+      T* const panel = Panel(begin).data;
+      const std::int64_t square = SquareOf(begin);
+      AddProductOfRows({0, square}, panel, kSteps, factors, NoChange<T>(), x, y, products);
+      products.AddTo(y + begin);
+      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kSteps, factors,
+                       NoChange<T>(), x, y);
+    }
+  }
+}
+
+template <class T>
+void PackedTriangle<T>::SubtractAndMultiply(std::int64_t order, const T* v, const T* w, const T* x,
+                                            T* y, T* z) const {
+  constexpr int kAtOnce = kVectorBytes == 32 ? 2 / kParts<T> : 4 / kParts<T>;  // as registers allow
+  for (std::int64_t begin = RoundUp(order, kColumns) - kColumns; begin >= 0; begin -= kColumns) {
+    const std::int64_t square = SquareOf(begin);
+    for (int j = 0; j < kColumns && begin + j < order; j += kAtOnce) {
+      T* const panel = Panel(begin).Rows(0, j);
+      const RankTwoChange<T, kAtOnce> change(v, w, begin + j);
+      const Factors<T, kAtOnce> factors(x + begin + j);
+      if (square > 0) {
+        DotProducts<T, kAtOnce> products;
+        AddProductOfRows({0, square}, panel, kSteps, factors, change, x, y, products);
+        products.AddTo(z + begin + j);
+      }
+      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kSteps, factors,
+                       change, x, y);
     }
   }
 }
@@ -105,9 +169,6 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
   constexpr std::int64_t kTile = kVectors * kElements<T>;
   // So many rows of the vectors stay in the cache while they meet all panels.
   constexpr std::int64_t kBlock = 8192 / sizeof(T) / kTile * kTile;
-  ForEachOwnPanel(order, [&](std::int64_t begin) {
-    for (int j = 0; j < kColumns; ++j) Panel(begin).At(begin + j, j) *= 2;
-  });
   for (std::int64_t block = 0; block < order; block += kBlock) {
     ForEachOwnPanel(order, [&](std::int64_t begin) {
       const std::int64_t end = std::min(block + kBlock, RowsOf(begin));
@@ -127,16 +188,6 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
       }
     });
   }
-  ForEachOwnPanel(order, [&](std::int64_t begin) { HalveDiagonal(begin); });
-}
-
-template <class T>
-void PackedTriangle<T>::CopyColumn(std::int64_t column, Range rows, T* to) const {
-  const PackedVectors<T> panel = Panel(column / kColumns * kColumns);
-  for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>) {
-    StoreElements(to + i, LoadElements(panel.Rows(i, column % kColumns)));
-  }
-  if (rows.begin <= column && column < rows.end) to[column] *= 2;
 }
 
 #define QLAPACK_DEFINE(letter, T) template class PackedTriangle<T>;

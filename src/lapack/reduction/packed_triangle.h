@@ -35,8 +35,20 @@ struct StoredTriangle {
   T& At(std::int64_t row, std::int64_t column) const {
     return a[Place(n, row) + Place(n, column) * lda];
   }
-  /// From one row to the next.
-  int Step() const { return triangle == Triangle::Upper ? 1 : -1; }
+  /// The elements of a column from `row` on, as many as make a processor's vector.
+  Wide<Real<T>> Elements(std::int64_t row, std::int64_t column) const {
+    if (triangle == Triangle::Upper) return LoadElements(&At(row, column));
+    return Reversed<T>(LoadElements(&At(row + kElements<T> - 1, column)));
+  }
+  /// The rows before `end` of a column := x.
+  void SetColumn(std::int64_t column, Range rows, const T* x) const {
+    if (rows.Count() <= 0) return;
+    if (triangle == Triangle::Upper) {
+      std::copy(x + rows.begin, x + rows.end, &At(rows.begin, column));
+    } else {
+      std::reverse_copy(x + rows.begin, x + rows.end, &At(rows.end - 1, column));
+    }
+  }
 };
 
 /// Some vectors of the matrix's length, packed together: a few rows of the first one, the same rows
@@ -62,13 +74,16 @@ template <class T>
 class PackedTriangle {
  public:
   /// The elements that a triangle of order n takes.
-  static std::int64_t RoomFor(std::int64_t n) { return Offset(RoundUp(n, kColumns)); }
+  static constexpr std::int64_t RoomFor(std::int64_t n) { return Offset(RoundUp(n, kColumns)); }
 
   PackedTriangle(int stripeWidth, const Team& team, T* room)
       : stripeWidth_(stripeWidth), team_(team), room_(room) {}
 
-  /// Packs the caller's stripes.
-  void Pack(const StoredTriangle<T>& from) const;
+  /// Packs the caller's stripes. Returns the largest size of a number in them.
+  Real<T> Pack(const StoredTriangle<T>& from) const;
+
+  /// A := factor A for the caller's stripes.
+  void Scale(std::int64_t order, Real<T> factor) const;
 
   /// y := y + A x for a member's part of these columns, which begin at a border of stripes: the
   /// parts of all members and columns make up the whole product. x is zero behind the leading part
@@ -79,25 +94,41 @@ class PackedTriangle {
   /// the vectors, and R the same ones with each pair of neighbours interchanged.
   void Subtract(std::int64_t order, const PackedVectors<T>& vectors, int depth) const;
 
-  /// Some rows of a column, above the diagonal element or down to it. They begin with a processor's
-  /// vector, and whole ones are written.
-  void CopyColumn(std::int64_t column, Range rows, T* to) const;
+  /// A := A - v w^H - w v^H and y + z := y + z + A x, in one pass over the leading part of that
+  /// order.
+  void SubtractAndMultiply(std::int64_t order, const T* v, const T* w, const T* x, T* y,
+                           T* z) const;
+
+  /// The elements of a column from `row` on, as many as make a processor's vector.
+  Wide<Real<T>> Elements(std::int64_t row, std::int64_t column) const {
+    return LoadElements(Panel(column / kColumns * kColumns).Rows(row, column % kColumns));
+  }
 
  private:
-  // A panel is packed like vectors: a few rows of its first column, of its second, and so on. It
-  // ends with the rows of the diagonal, where each element counts twice, for its row and for its
-  // column: so half of the diagonal element is there, and below it are zeros.
+  // A panel is packed like vectors: a few rows of its first column, of its second, and so on. Each
+  // element above the diagonal counts twice in a product, for its row and for its column. The last
+  // rows make up a square with those of neighbouring panels. Both triangles of it are there, and
+  // its elements count for their rows alone: so there is nothing special about the diagonal.
   static constexpr int kColumns = 8 / kParts<T>;
   static constexpr int kLastRows = std::max(kColumns, kElements<T>);
 
-  static std::int64_t RowsOf(std::int64_t panel) { return RoundUp(panel + kColumns, kLastRows); }
-  static std::int64_t Offset(std::int64_t panel);
+  static constexpr Steps kSteps = {kElements<T>, kColumns* kElements<T>};
+
+  static constexpr std::int64_t SquareOf(std::int64_t panel) {
+    return panel / kLastRows * kLastRows;
+  }
+  static constexpr std::int64_t RowsOf(std::int64_t panel) { return SquareOf(panel) + kLastRows; }
+  /// Where the panel that begins with this column is stored.
+  static constexpr std::int64_t Offset(std::int64_t panel) {
+    const std::int64_t equallyLong = panel / kLastRows;  // groups of panels before it
+    const std::int64_t before = equallyLong * (equallyLong + 1) / 2 * kLastRows * kLastRows;
+    return before + panel % kLastRows * RowsOf(panel);
+  }
   PackedVectors<T> Panel(std::int64_t begin) const { return {room_ + Offset(begin), kColumns}; }
 
   Range Stripe(int member, std::int64_t i, std::int64_t order) const;
   template <class Work>
   void ForEachOwnPanel(std::int64_t order, Work work) const;
-  void HalveDiagonal(std::int64_t panel) const;
 
   const std::int64_t stripeWidth_;
   const Team team_;

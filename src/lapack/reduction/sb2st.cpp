@@ -8,24 +8,11 @@ namespace {
 /// So many neighbouring columns are worked on at once: what they have in common is read once.
 constexpr int kAtOnce = kBandUnit;
 
-/// Numbers that multiply neighbouring columns.
-template <class T>
-struct Factors {
-  explicit Factors(const T* x) : Factors(x, std::make_integer_sequence<int, kAtOnce>()) {}
-  const Factor<T>& operator[](int i) const { return each[i]; }
-
-  const Factor<T> each[kAtOnce];
-
- private:
-  template <int... I>
-  Factors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
-};
-
 /// y := y + A x.
 template <class T>
 void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride, const T* x, T* y) {
   for (int j = 0; j < columns; j += kAtOnce, a += kAtOnce * stride) {
-    const Factors<T> factors(x + j);
+    const Factors<T, kAtOnce> factors(x + j);
     for (std::int64_t i = 0; i < rows; i += kElements<T>) {
       SumOfMultiples<T> sum;
       Unroll<kAtOnce>([&](auto l) { sum.Add(LoadElements(a + i + l * stride), factors[l]); });
@@ -129,7 +116,7 @@ class Chase {
   /// into the rows below D: there v is zero, and w is cleared afterwards.
   void MultiplySquare(std::int64_t begin, const T* v) {
     for (int j = 0; j < band_; j += kAtOnce) {
-      const T* const corner = a_.At(begin + j, begin + j);
+      T* const corner = a_.At(begin + j, begin + j);
       for (int c = 0; c < kAtOnce; ++c) {
         w_[j + c] += std::real(corner[c + c * a_.Stride()]) * v[j + c];
         for (int r = c + 1; r < kAtOnce; ++r) {
@@ -139,9 +126,10 @@ class Chase {
         }
       }
       const int below = j + kAtOnce;
-      HermitianColumns<T, kAtOnce> columns(v + j);
-      columns.AddRows(band_ - below, corner + kAtOnce, a_.Stride(), v + below, w_ + below);
-      columns.AddColumnsTo(w_ + j);
+      DotProducts<T, kAtOnce> products;
+      AddProductOfRows({0, band_ - below}, corner + kAtOnce, {a_.Stride(), kElements<T>},
+                       Factors<T, kAtOnce>(v + j), NoChange<T>(), v + below, w_ + below, products);
+      products.AddTo(w_ + j);
     }
   }
 
@@ -169,7 +157,7 @@ class Chase {
   void ApplyToColumns(T* b, const T* v, T tauOfNext) const {
     T numbers[kAtOnce];
     std::transform(v, v + kAtOnce, numbers, Conj<T>);
-    const Factors<T> ofW(numbers);
+    const Factors<T, kAtOnce> ofW(numbers);
     DotProducts<T, kAtOnce> products;
     for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
       const Addend<T> w(w_ + i);
@@ -184,7 +172,7 @@ class Chase {
     std::fill_n(numbers, kAtOnce, T(0));
     products.AddTo(numbers);
     for (T& x : numbers) x = -Conj(tauOfNext * x);
-    const Factors<T> ofNext(numbers);
+    const Factors<T, kAtOnce> ofNext(numbers);
     for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
       const Addend<T> next(next_ + i);
       Unroll<kAtOnce>([&](auto j) {

@@ -3,123 +3,24 @@
 #include <algorithm>
 
 #include "frame/element.h"
-#include "frame/tuning.h"
 
 namespace qlapack {
-namespace {
-
-/// The settings for orders up to this one, for each key of a list of thread counts. As measured on
-/// machines with 24 to 96 AArch64 cores.
-template <int kKeys>
-using Row = UpTo<SytrdSetting[kKeys]>;
-
-// clang-format off
-constexpr int kSingleThreads[] = {2, 4, 8, 12, 24, 48, 64, 96};
-constexpr Row<8> kSingle[] = {
-  {100, {{20, 2}, {20, 2}, {20, 2}, {20, 2}, {20, 2}, {20, 2}, {20, 2}, {20, 2}}},
-  {500, {{20, 2}, {16, 4}, {16, 4}, {16, 4}, {16, 4}, {16, 4}, {16, 4}, {16, 4}}},
-  {800, {{20, 2}, {16, 4}, {16, 8}, {16, 8}, {16, 8}, {16, 8}, {16, 8}, {16, 8}}},
-  {1000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {12, 12}, {12, 12}, {12, 12}, {12, 12}}},
-  {3000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {24, 24}, {24, 24}, {24, 24}, {24, 24}}},
-  {4000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {28, 24}, {24, 36}, {24, 36}, {24, 36}}},
-  {5000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {20, 24}, {24, 48}, {24, 48}, {24, 48}}},
-  {6000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {32, 24}, {24, 48}, {24, 48}, {24, 48}}},
-  {7000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {40, 24}, {32, 48}, {28, 48}, {28, 48}}},
-  {8000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {36, 24}, {48, 48}, {32, 48}, {44, 48}}},
-  {10000, {{20, 2}, {16, 4}, {16, 8}, {12, 12}, {24, 24}, {48, 48}, {32, 48}, {48, 48}}},
-  {40000, {{20, 2}, {16, 4}, {16, 8}, {64, 12}, {64, 24}, {48, 48}, {48, 48}, {48, 48}}},
-};
-constexpr int kDoubleThreads[] = {12, 24, 48, 64, 96};
-constexpr Row<5> kDouble[] = {
-  {800, {{8, 12}, {12, 24}, {12, 24}, {12, 24}, {12, 24}}},
-  {1000, {{8, 12}, {8, 24}, {8, 24}, {8, 24}, {8, 24}}},
-  {3000, {{16, 12}, {16, 24}, {16, 24}, {16, 24}, {16, 24}}},
-  {5000, {{32, 12}, {32, 24}, {24, 48}, {24, 48}, {24, 48}}},
-  {8000, {{32, 12}, {32, 24}, {32, 48}, {32, 48}, {32, 48}}},
-  {10000, {{48, 12}, {48, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {15000, {{48, 12}, {48, 24}, {48, 48}, {32, 48}, {32, 48}}},
-  {20000, {{48, 12}, {48, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {40000, {{64, 12}, {64, 24}, {48, 48}, {48, 48}, {48, 48}}},
-};
-constexpr int kComplexSingleThreads[] = {4, 12, 24, 48, 64, 96};
-constexpr Row<6> kComplexSingle[] = {
-  {300, {{12, 4}, {12, 4}, {12, 4}, {12, 4}, {12, 4}, {12, 4}}},
-  {400, {{12, 4}, {12, 6}, {12, 6}, {12, 6}, {12, 6}, {12, 6}}},
-  {500, {{12, 4}, {12, 12}, {12, 12}, {12, 12}, {12, 12}, {12, 12}}},
-  {600, {{16, 4}, {16, 12}, {16, 12}, {16, 12}, {16, 12}, {16, 12}}},
-  {700, {{16, 4}, {16, 12}, {12, 16}, {12, 16}, {12, 16}, {12, 16}}},
-  {900, {{16, 4}, {16, 12}, {12, 20}, {12, 20}, {12, 20}, {12, 20}}},
-  {2000, {{16, 4}, {16, 12}, {16, 24}, {16, 24}, {16, 24}, {16, 24}}},
-  {3000, {{16, 4}, {16, 12}, {12, 24}, {8, 48}, {8, 48}, {8, 48}}},
-  {4000, {{16, 4}, {16, 12}, {12, 24}, {12, 48}, {12, 48}, {12, 48}}},
-  {5000, {{16, 4}, {16, 12}, {20, 24}, {12, 48}, {12, 48}, {20, 48}}},
-  {6000, {{16, 4}, {16, 12}, {16, 24}, {20, 48}, {16, 48}, {16, 48}}},
-  {7000, {{16, 4}, {16, 12}, {24, 24}, {24, 48}, {16, 48}, {12, 48}}},
-  {8000, {{16, 4}, {24, 12}, {24, 24}, {24, 48}, {24, 48}, {24, 48}}},
-  {10000, {{16, 4}, {32, 12}, {32, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {20000, {{16, 4}, {48, 12}, {48, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {40000, {{16, 4}, {64, 12}, {64, 24}, {64, 48}, {48, 48}, {48, 48}}},
-};
-constexpr int kComplexDoubleThreads[] = {12, 24, 48, 64, 96};
-constexpr Row<5> kComplexDouble[] = {
-  {300, {{16, 12}, {16, 12}, {16, 12}, {16, 12}, {16, 12}}},
-  {500, {{12, 12}, {12, 12}, {12, 12}, {12, 12}, {12, 12}}},
-  {1000, {{16, 12}, {12, 24}, {12, 24}, {12, 24}, {12, 24}}},
-  {3000, {{16, 12}, {16, 24}, {12, 48}, {12, 48}, {12, 48}}},
-  {5000, {{24, 12}, {24, 24}, {24, 48}, {32, 48}, {32, 48}}},
-  {8000, {{32, 12}, {32, 24}, {24, 48}, {16, 48}, {16, 48}}},
-  {10000, {{32, 12}, {32, 24}, {32, 48}, {32, 48}, {48, 48}}},
-  {20000, {{48, 12}, {48, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {30000, {{64, 12}, {64, 24}, {48, 48}, {48, 48}, {48, 48}}},
-  {40000, {{64, 12}, {64, 24}, {64, 48}, {48, 48}, {48, 48}}},
-};
-// clang-format on
-
-template <const auto& kThreads, const auto& kRows>
-SytrdSetting LookUp(int n, int threads) {
-  const SytrdSetting found = SettingFor(kRows, n)[ThresholdIndex(kThreads, threads)];
-  return {found.panelWidth, std::min(found.threads, threads)};
-}
-
-}  // namespace
 
 template <class T>
-SytrdSetting SytrdTune(int n, int threads) {
-  constexpr auto kLookUp = PerPrecision<T>(
-      LookUp<kSingleThreads, kSingle>, LookUp<kDoubleThreads, kDouble>,
-      LookUp<kComplexSingleThreads, kComplexSingle>, LookUp<kComplexDoubleThreads, kComplexDouble>);
-  return kLookUp(n, threads);
-}
-
 SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kColumnsPerThread = 125;  // with fewer it waits more than it works
+  constexpr int kMostThreads = 48;
   constexpr int kStripeWidth = 16;
-  constexpr int kOrderAlone = 160;
   constexpr int kOrderOfOwnWork = 1500;  // smaller ones lie in the caches, which are equally fast
-  return {std::clamp(n / kColumnsPerThread, 1, threads), n <= 1000 ? 16 : 32, kStripeWidth,
-          kOrderAlone, kOrderOfOwnWork};
+  // Up to here the packed matrix takes less than a megabyte, and one thread is as fast as a team.
+  constexpr int kLargestAlone = PerPrecision<T>(600, 500, 500, 350);
+  constexpr int kLastPartAlone = 250;
+  return {std::clamp(n / kColumnsPerThread, 1, std::min(threads, kMostThreads)),
+          n <= 1000 ? 16 : 32, kStripeWidth, n <= kLargestAlone ? n : kLastPartAlone,
+          kOrderOfOwnWork};
 }
 
-template <class T>
-int LargestReferenceOrder() {
-  return PerPrecision<T>(200, 20, 20, 20);
-}
-
-template <class T>
-std::int64_t SytrdWorkspace(int n, int threads) {
-  constexpr int kLargestWithoutTeam = PerPrecision<T>(200, 200, 200, 100);
-  constexpr std::int64_t kUnit = 128 / sizeof(T);
-  const SytrdSetting setting = SytrdTune<T>(n, threads);
-  const std::int64_t width = std::min(setting.panelWidth, n);
-  const std::int64_t column = (n + kUnit - 1) / kUnit * kUnit;
-  if (n <= kLargestWithoutTeam) return width * column;
-  return (width + setting.threads) * column + 2 * width * n;
-}
-
-#define QLAPACK_DEFINE(letter, T)               \
-  template SytrdSetting SytrdTune<T>(int, int); \
-  template int LargestReferenceOrder<T>();      \
-  template std::int64_t SytrdWorkspace<T>(int, int);
+#define QLAPACK_DEFINE(letter, T) template SytrdPlan PlanSytrd<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

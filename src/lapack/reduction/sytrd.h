@@ -4,14 +4,14 @@
 
 namespace qlapack {
 
-/// How a team reduces a matrix.
+/// How a matrix is reduced.
 struct SytrdPlan {
   int threads;
   /// So many columns are reduced before the rest is updated: 8, 16, 24 or 32.
   int panelWidth;
   /// So many neighbouring columns belong to the same thread: a multiple of 16.
   int stripeWidth;
-  /// One thread finishes alone when no more than this is left.
+  /// The calling thread reduces what is left by itself when that is no more than this.
   int orderAlone;
   /// As long as more than this is left, members take over work of others.
   int orderOfOwnWork;
@@ -20,7 +20,7 @@ struct SytrdPlan {
 /// Reduces a Hermitian matrix of order n to tridiagonal form, with the results of ?SYTRD. Returns
 /// false, with nothing done, when memory is short.
 template <class T>
-bool SytrdByTeam(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
-                 const SytrdPlan& plan);
+bool ReduceToTridiagonal(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
+                         const SytrdPlan& plan);
 
 }  // namespace qlapack
