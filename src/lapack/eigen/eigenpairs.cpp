@@ -57,7 +57,7 @@ void SortEigenpairs(int n, R* values, const RealColumns<R>& z, int* room, int th
   const int count = FindSwaps(n, room, swaps);
   if (count == 0) return;
   for (int k = 0; k < count; ++k) std::swap(values[swaps[k].i], values[swaps[k].j]);
-  OnWorkers(threads, [&](int member, int members) {
+  OnWorkers(ThreadsToMove(n, threads), [&](int member, int members) {
     const Range rows = ShareInUnits(z.rows, 128 / sizeof(R), members, member);
     for (int k = 0; k < count; ++k) {
       const auto [i, j] = swaps[k];

@@ -104,8 +104,7 @@ bool SolveBlock(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threa
 /// Returns INFO: 0, or which rows the block has whose eigenvalues weren't found.
 template <class R>
 int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
-  const R zero = 0, one = 1;
-  Laset("F", &n, &n, &zero, &one, z, &ldz);
+  LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, R(0), R(1));
   for (int first = 0, end; first < n; first = end) {
     end = EndOfBlock(first, n, d, e);
     if (end - first == 1) continue;
@@ -138,7 +137,9 @@ void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R*
   if (*n <= kLargestLeaf) {
     Steqr("I", n, d, e, z, ldz, work, info);
   } else {
-    *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, OrvGetMaxThreads());
+    constexpr int kSmallestShared = 64;
+    const int threads = *n < kSmallestShared ? 1 : OrvGetMaxThreads();
+    *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
   }
   const StedcSizes least = SizesForStedc(compz, *n);
   *work = WorkspaceAnswer<R>(least.work);

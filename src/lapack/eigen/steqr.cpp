@@ -99,8 +99,7 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
   const ShortBuffer<int, 3 * kSmallOrder> order(3 * std::int64_t{n});
 
   if (IsOneOf(compz, "I")) {
-    const T zero = 0, one = 1;
-    LasetWithThreads("F", n, n, z, ldz, threads, ThreadPolicyAll, zero, one);
+    LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, T(0), T(1));
   }
   const bool isDone = order && (threads > 1 ? IterateTogether(n, d, e, columns, stripes, threads)
                                             : IterateAlone(n, d, e, columns, stripes));

@@ -44,7 +44,7 @@ void ForTriangle(Triangle triangle, int n, T* a, std::int64_t lda, int member, i
 }
 
 int ThreadsToScale(int n) {
-  constexpr int kSmallestShared = 500;
+  constexpr int kSmallestShared = 1000;
   return n < kSmallestShared ? 1 : OrvGetMaxThreads();
 }
 

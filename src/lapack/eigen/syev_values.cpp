@@ -20,7 +20,7 @@
 
 #include "frame/buffer.h"
 #include "lapack/eigen/steqr.h"
-#include "threads/threads.h"
+#include "threads/waiting_team.h"
 #include "vectors/simd.h"
 
 namespace qlapack {
@@ -59,32 +59,31 @@ class Bisection {
   }
 
   /// Cuts the range of all eigenvalues into `cells`, a power of two, and counts those below the end
-  /// of each cell.
-  void CountInCells(int cells, int* counts, int threads) {
+  /// of each cell. Then, looks for each eigenvalue in its own cell.
+  void FindValues(int cells, int* counts, R* values, int threads) {
     cells_ = cells;
     counts_ = counts;
-    ShareBatches(cells, threads, [this](int first) {
-      R ends[kBatch<R>];
-      for (int k = 0; k < kBatch<R>; ++k) ends[k] = EndOfCell(first + k);
-      int below[kBatch<R>];
-      CountBelow(ends, below);
-      std::copy_n(below, std::min(kBatch<R>, cells_ - first), counts_ + first);
+    OnWaitingTeam(threads, [&](const Team& team) {
+      const auto shareBatches = [&](int count, auto work) {
+        const int step = team.members * kBatch<R>;
+        for (int first = team.rank * kBatch<R>; first < count; first += step) work(first);
+      };
+      shareBatches(cells, [&](int first) { CountBatch(first); });
+      team.Wait();
+      shareBatches(n_, [&](int first) { FindBatch(first, values); });
     });
-  }
-
-  void FindValues(R* values, int threads) const {
-    ShareBatches(n_, threads, [&](int first) { FindBatch(first, values); });
   }
 
  private:
-  template <class Work>
-  static void ShareBatches(int count, int threads, Work work) {
-    OnWorkers(threads, [&](int member, int members) {
-      for (int first = member * kBatch<R>; first < count; first += members * kBatch<R>) work(first);
-    });
-  }
-
   R EndOfCell(int cell) const { return low_ + (high_ - low_) / cells_ * (cell + 1); }
+
+  void CountBatch(int first) const {
+    R ends[kBatch<R>];
+    int below[kBatch<R>];
+    for (int k = 0; k < kBatch<R>; ++k) ends[k] = EndOfCell(first + k);
+    CountBelow(ends, below);
+    std::copy_n(below, std::min(kBatch<R>, cells_ - first), counts_ + first);
+  }
 
   /// Eigenvalue number j is below x if more than j are.
   void FindBatch(int first, R* values) const {
@@ -176,9 +175,7 @@ int FindEigenvalues(int n, R* d, R* e) {
     const Buffer<R> values = AllocateBuffer<R>(n);
     if (counts && values) {
       const R back = SquareForBisection(n, d, e);
-      Bisection<R> bisection(n, d, e);
-      bisection.CountInCells(cells, counts.get(), threads);
-      bisection.FindValues(values.get(), threads);
+      Bisection<R>(n, d, e).FindValues(cells, counts.get(), values.get(), threads);
       for (int i = 0; i < n; ++i) d[i] = values[i] * back;
       return 0;
     }
