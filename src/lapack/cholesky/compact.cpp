@@ -13,6 +13,7 @@
 #include <limits>
 
 #include "gemm/worker.h"
+#include "lapack/cholesky/unblocked.h"
 #include "vectors/elements.h"
 #include "vectors/vector_tile.h"
 
@@ -135,10 +136,10 @@ class Compact {
       if (!(pivots[0] > 0)) return false;
       R up = 1, down = 1;
       if (pivots[0] < std::numeric_limits<R>::min()) {  // its reciprocal may overflow
-        up = kUp;
-        down = 1 / kUp;
+        up = kUpscale<R>;
+        down = 1 / up;
         pivots *= up * up;
-        for (Wide<R>& rows : x) rows *= up;
+        Unroll<kVectors>([&](auto v) { x[v] *= up; });
       }
       const Wide<R> reciprocals = 1 / pivots;
       const R root = std::sqrt(pivots[0]);
@@ -164,7 +165,6 @@ class Compact {
     });
     return done;
   }
-  static constexpr R kUp = 1 / std::sqrt(std::numeric_limits<R>::min());
 
   /// The factors of the panel's columns in steps begin, ..., end - 1: its rows of x, conjugated.
   template <bool IsNegative>
@@ -201,7 +201,7 @@ class Compact {
 
   void Solve(int j, Tile& tile) const {
     Unroll<kWidth>([&](auto c) {
-      for (Wide<R>& rows : tile.columns[c]) rows *= Broadcast(reciprocals_[c]);
+      Unroll<kVectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
       AddProduct<c + 1>(tile.columns[c], FactorsOf(j + c), tile);
     });
   }
@@ -301,10 +301,15 @@ class Compact {
   R reciprocals_[kWidth];                                       // of its diagonal
 };
 
+/// Up to this order the plain loops are faster.
+template <class T>
+constexpr int kFew = kIsComplex<T> ? 7 : 12;
+
 }  // namespace
 
 template <class T>
 int FactorCompact(const View<T>& a) {
+  if (a.rows <= kFew<T>) return FactorUnblocked(a);
   int info = 0;
   WithStackRoom<T>([&](T* room) { info = Compact<T>(a, room).Factor(); });
   return info;
@@ -312,6 +317,7 @@ int FactorCompact(const View<T>& a) {
 
 template <class T>
 void InvertCompact(const View<T>& u) {
+  if (u.rows <= kFew<T>) return InvertUnblocked(u);
   WithStackRoom<T>([&](T* room) { Compact<T>(u, room).Invert(); });
 }
 

@@ -1,0 +1,96 @@
+// The textbook loops, in place: for some rows nothing is faster.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "tiles/view.h"
+#include "vectors/simd.h"
+
+namespace qlapack {
+
+/// A scale for numbers so small that their reciprocals may overflow.
+template <class R>
+inline constexpr R kUpscale = 1 / std::sqrt(std::numeric_limits<R>::min());
+
+/// sum + a b
+template <class T>
+T AddProduct(const T& sum, const T& a, const T& b) {
+  if constexpr (kIsComplex<T>) {
+    return {Fma(-a.imag(), b.imag(), Fma(a.real(), b.real(), sum.real())),
+            Fma(a.imag(), b.real(), Fma(a.real(), b.imag(), sum.imag()))};
+  } else {
+    return Fma(a, b, sum);
+  }
+}
+
+/// The elements of a block that is seen as an upper triangle.
+template <class T>
+class UpperElements {
+ public:
+  explicit UpperElements(const View<T>& a)
+      : data_(a.data), toNextRow_(a.isAdjoint ? a.ld : 1), toNextColumn_(a.isAdjoint ? 1 : a.ld) {}
+  /// Those of an adjoint are not conjugated: what holds for a matrix holds for its conjugate.
+  T& operator()(int i, int j) const { return data_[i * toNextRow_ + j * toNextColumn_]; }
+
+ private:
+  T* const data_;
+  const std::int64_t toNextRow_;
+  const std::int64_t toNextColumn_;
+};
+
+/// The Cholesky factor U of U^H U in the place of its upper triangle. Returns INFO.
+template <class T>
+int FactorUnblocked(const View<T>& a) {
+  using R = Real<T>;
+  const int n = a.rows;
+  const UpperElements<T> u(a);
+  for (int k = 0; k < n; ++k) {
+    R pivot = std::real(u(k, k));
+    if (!(pivot > 0)) return k + 1;
+    R down = 1;
+    if (pivot < std::numeric_limits<R>::min()) {
+      constexpr R up = kUpscale<R>;
+      down = 1 / up;
+      pivot *= up * up;
+      for (int j = k + 1; j < n; ++j) u(k, j) *= up;
+    }
+    // The next pivot waits for the division only, not for the root.
+    const R reciprocal = 1 / pivot;
+    const R root = std::sqrt(pivot);
+    for (int i = k + 1; i < n; ++i) {
+      const T factor = -Conj(u(k, i)) * reciprocal;
+      for (int j = i; j < n; ++j) u(i, j) = AddProduct(u(i, j), factor, u(k, j));
+    }
+    for (int j = k + 1; j < n; ++j) u(k, j) *= root * reciprocal;
+    u(k, k) = root * down;
+  }
+  return 0;
+}
+
+/// The upper triangle of the inverse of U^H U in the place of U.
+template <class T>
+void InvertUnblocked(const View<T>& a) {
+  const int n = a.rows;
+  const UpperElements<T> x(a);
+  for (int j = 0; j < n; ++j) {  // X = U^-1
+    const Real<T> reciprocal = 1 / std::real(x(j, j));
+    for (int i = 0; i < j; ++i) {
+      T sum = 0;
+      for (int k = i; k < j; ++k) sum = AddProduct(sum, x(i, k), x(k, j));
+      x(i, j) = -sum * reciprocal;
+    }
+    x(j, j) = reciprocal;
+  }
+  for (int i = 0; i < n; ++i) {  // X X^H
+    for (int j = i; j < n; ++j) {
+      T sum = 0;
+      for (int k = j; k < n; ++k) sum = AddProduct(sum, Conj(x(j, k)), x(i, k));
+      x(i, j) = sum;
+    }
+    x(i, i) = std::real(x(i, i));  // rounding may leave an imaginary part
+  }
+}
+
+}  // namespace qlapack
