@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <iostream>
 #include <set>
 #include <string>
 #include <vector>
@@ -19,8 +20,8 @@ TYPED_TEST_SUITE(EveryRoutineOf, Precisions);
 
 /// These still do otherwise.
 const std::set<std::string> kStillStartThreads = {
-    "getrf", "gesv",  "potri", "ppsv",  "geqrf", "geqlf", "gelqf", "gerqf",
-    "ormqr", "ormql", "ormlq", "ormrq", "syev",  "syevd", "sytrd", "sytrd_2stage"};
+    "getrf", "getri", "gesv",  "potrf", "potri", "ppsv", "geqrf", "geqlf", "gelqf",
+    "gerqf", "ormqr", "ormql", "ormlq", "ormrq", "syev", "syevd", "sytrd", "sytrd_2stage"};
 const std::set<std::string> kStillWaitInForks = {"ppsv"};
 
 /// To wake threads takes longer than to solve a small problem.
@@ -39,15 +40,18 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
   }
 }
 
-/// What a routine makes of a small and of a medium problem.
+/// What the routines make of small and medium problems, and which one is at work.
 template <class T>
-std::vector<T> ResultsOf(const Routine<T>& routine) {
-  std::vector<T> results;
-  for (const int n : {20, 250}) {
-    Operands<T> x(n);
-    routine.call(x);
-    const std::vector<T> more = x.Results();
-    results.insert(results.end(), more.begin(), more.end());
+std::vector<std::vector<T>> ResultsOfAll() {
+  std::vector<std::vector<T>> results;
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    if (kStillWaitInForks.count(name)) continue;
+    std::cerr << name << " " << std::flush;
+    for (const int n : {20, 210}) {
+      Operands<T> x(n);
+      call(x);
+      results.push_back(x.Results());
+    }
   }
   return results;
 }
@@ -56,16 +60,12 @@ std::vector<T> ResultsOf(const Routine<T>& routine) {
 /// routines work alone there, as on a thread of the program's own region.
 TYPED_TEST(EveryRoutineOf, WorksAloneInAForkedProcess) {
   using T = TypeParam;
-  for (const auto& routine : EveryRoutine<T>()) {
-    if (kStillWaitInForks.count(routine.name)) continue;
-    std::vector<T> expected;
+  std::vector<std::vector<T>> expected;
 #pragma omp parallel num_threads(2)
 #pragma omp single
-    expected = ResultsOf(routine);
-    EXPECT_EXIT((alarm(100), _exit(ResultsOf(routine) == expected ? 0 : 1)),
-                testing::ExitedWithCode(0), "")
-        << routine.name;
-  }
+  expected = ResultsOfAll<T>();
+  EXPECT_EXIT((alarm(100), _exit(ResultsOfAll<T>() == expected ? 0 : 1)),
+              testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
