@@ -1,5 +1,6 @@
 #include "service/service.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include "support/threads.h"
@@ -51,6 +52,18 @@ TEST(Atomics, LoseNothingBetweenThreads) {
   EXPECT_EQ(sum, 3 * kThreads * kSteps);
   EXPECT_EQ(AtomicDec(&counter), kThreads * kSteps - 1);
   EXPECT_EQ(AtomicAddInt64(&sum, -3), 3 * kThreads * kSteps - 3);
+}
+
+/// The next definition: this program has one of its own.
+const auto kInform = reinterpret_cast<decltype(&OrvInform)>(dlsym(RTLD_NEXT, "OrvInform"));
+
+TEST(Messages, EachHaveLinesOfTheirOwn) {
+  testing::internal::CaptureStderr();
+  kInform("BLAS: Invalid OrvGemmPackParam");
+  kInform("GetOptimalSquare: one of array parameters is NULL\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "BLAS: Invalid OrvGemmPackParam\n"
+            "GetOptimalSquare: one of array parameters is NULL\n");
 }
 
 }  // namespace

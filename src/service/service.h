@@ -37,7 +37,7 @@ void OrvTypedFree(void* block);
 int OrvGetCfmaAccelerationOption();
 void OrvSetCfmaAccelerationOption(int option);
 
-/// Prints one complete message, unchanged.
+/// Prints one complete message, with a line end if it has none.
 void OrvInform(const char* text);
 
 /// Reports a bad argument of the routine `name` and returns. The code is the argument's position,
