@@ -11,9 +11,9 @@ namespace {
 
 constexpr std::array kThreads = {2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// Up to this order one thread is done before others have woken up.
+/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
 template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(200, 200, 200, 200);
+constexpr int kOrderOfOne = PerPrecision<T>(260, 240, 210, 180);
 
 /// More threads than this would wait for each other, as measured on machines with 24 to 96 AArch64
 /// cores.

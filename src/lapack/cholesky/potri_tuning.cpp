@@ -5,8 +5,9 @@
 namespace qlapack {
 namespace {
 
-/// Up to this order one thread is done before others have woken up.
-constexpr int kOrderOfOne = 200;
+/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
+template <class T>
+constexpr int kOrderOfOne = PerPrecision<T>(240, 230, 160, 130);
 
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
 // a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
@@ -93,7 +94,7 @@ TileTuning PotriTune(int n, int threads) {
 template <class T>
 TileTuning PlanPotri(int n) {
   constexpr TileTuning kMost = {.threads = 8, .tileOrder = 128, .window = 16};
-  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, PotriTune<T>);
+  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne<T>, PotriTune<T>);
   return plan ? TilesToUse(n, *plan, kMost) : TileTuning{1, n, 1};
 }
 
