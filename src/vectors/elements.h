@@ -64,6 +64,16 @@ void StoreElements(T* to, int count, Wide<Real<T>> x) {
   StoreLanes(reinterpret_cast<Real<T>*>(to), count * kParts<T>, x);
 }
 
+/// y := x for few elements, for which a call of a library function would take longer.
+template <class T>
+void CopyElements(std::int64_t count, const T* x, T* y) {
+  for (; count >= kElements<T>; count -= kElements<T>, x += kElements<T>, y += kElements<T>) {
+    StoreElements(y, LoadElements(x));
+  }
+  const int left = static_cast<int>(count);
+  StoreElements(y, left, LoadElements(x, left));
+}
+
 /// The pairs (Im x, Re x).
 template <class R>
 Wide<R> Swapped(Wide<R> x) {

@@ -5,7 +5,7 @@
 #include "frame/arguments.h"
 #include "frame/options.h"
 #include "threads/threads.h"
-#include "vectors/vector.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -46,14 +46,26 @@ void ForEachColumn(Triangle triangle, int n, int lda, Copy copy) {
 }  // namespace
 
 template <class T>
+void Unpack(Triangle triangle, int n, const T* ap, T* a, int lda) {
+  ForEachColumn(triangle, n, lda, [&](const Column& column) {
+    CopyElements(column.length, ap + column.inPacked, a + column.inFull);
+  });
+}
+
+template <class T>
+void Pack(Triangle triangle, int n, const T* a, int lda, T* ap) {
+  ForEachColumn(triangle, n, lda, [&](const Column& column) {
+    CopyElements(column.length, a + column.inFull, ap + column.inPacked);
+  });
+}
+
+template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("TPTTR", info, {uplo, n, ap, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 5 : 0;
   });
   if (!isValid) return;
-  ForEachColumn(TriangleOf(uplo), *n, *lda, [&](const Column& column) {
-    VectorCopyByValue(column.length, ap + column.inPacked, 1, a + column.inFull, 1);
-  });
+  Unpack(TriangleOf(uplo), *n, ap, a, *lda);
 }
 
 template <class T>
@@ -62,12 +74,12 @@ void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, in
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
   if (!isValid) return;
-  ForEachColumn(TriangleOf(uplo), *n, *lda, [&](const Column& column) {
-    VectorCopyByValue(column.length, a + column.inFull, 1, ap + column.inPacked, 1);
-  });
+  Pack(TriangleOf(uplo), *n, a, *lda, ap);
 }
 
 #define QLAPACK_DEFINE(letter, T)                                               \
+  template void Unpack(Triangle, int, const T*, T*, int);                       \
+  template void Pack(Triangle, int, const T*, int, T*);                         \
   template void Tpttr(const char*, const int*, const T*, T*, const int*, int*); \
   template void Trttp(const char*, const int*, const T*, const int*, T*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)

@@ -31,13 +31,15 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   const int ld = PaddedLeadingDimension<T>(*n);
   const ShortBuffer<T, kFew> full(std::int64_t{ld} * *n);
   if (!full) {
+    OrvGetMaxThreads();  // tells OpenMP and the BLAS if a forked process has lost its threads
     fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     return;
   }
-  int ignored = 0;
-  Tpttr(uplo, n, ap, full.get(), &ld, &ignored);
-  Posv(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
-  Trttp(uplo, n, full.get(), &ld, ap, &ignored);
+  const Triangle triangle = TriangleOf(uplo);
+  Unpack(triangle, *n, ap, full.get(), ld);
+  *info = lapack::Potrf(triangle, *n, full.get(), ld);
+  if (*info == 0) Potrs(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
+  Pack(triangle, *n, full.get(), ld, ap);
 }
 
 }  // namespace
