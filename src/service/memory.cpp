@@ -1,5 +1,4 @@
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -10,22 +9,21 @@
 
 namespace {
 
-/// Asks for huge pages under a large block. Where it is new to the process, small ones would cost
-/// as much time as the work in them.
-void PreferHugePages(void* block, std::size_t bytes) {
-  constexpr std::size_t kHugePage = 2 << 20;
-  if (bytes < kHugePage) return;
-  const std::size_t sincePage = reinterpret_cast<std::uintptr_t>(block) % getpagesize();
-  madvise(static_cast<char*>(block) - sincePage, bytes + sincePage, MADV_HUGEPAGE);
-}
+/// Large blocks are made of whole huge pages. Memory that is new to the process comes page by page:
+/// with small ones, if only at the ends of a block, that would take as long as the work in it.
+constexpr std::size_t kHugePage = 2 << 20;
 
 }  // namespace
 
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {
   void* block = nullptr;
-  const std::size_t atLeastPointer = std::max(alignment, sizeof(void*));
-  if (posix_memalign(&block, atLeastPointer, std::max<std::size_t>(bytes, 1)) != 0) return nullptr;
-  PreferHugePages(block, bytes);
+  const bool isLarge = bytes >= kHugePage && bytes <= SIZE_MAX - kHugePage;
+  const std::size_t unit = isLarge ? kHugePage : 1;
+  const std::size_t whole = (std::max<std::size_t>(bytes, 1) + unit - 1) / unit * unit;
+  if (posix_memalign(&block, std::max({alignment, sizeof(void*), unit}), whole) != 0) {
+    return nullptr;
+  }
+  if (isLarge) madvise(block, whole, MADV_HUGEPAGE);
   return block;
 }
 
