@@ -83,8 +83,8 @@ template <class T, int Count, int Next>
       if constexpr (isAtDiagonal) x = below > 0 ? x : Wide<R>{};
       const typename Products::Partner partner(x);
       Unroll<Count>([&](auto j) {
-        Wide<R> column = x;
-        if constexpr (j != Next) column = LoadElements(row + j * ld);
+        Wide<R> column = j == Next ? x : v.Elements();
+        if constexpr (j != Next && j != Next - 1) column = LoadElements(row + j * ld);
         if constexpr (hasReflector && j > Next) {
           column = v.AddTo(column, factors[j]);
           StoreElements(row + j * ld, column);

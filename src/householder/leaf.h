@@ -2,6 +2,7 @@
 // with reflectors consist of.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -19,14 +20,19 @@ class Leaf {
   /// The elements of the whole vectors that hold so many.
   static constexpr int kRoom = (kWidth + kElements<T> - 1) / kElements<T> * kElements<T>;
 
-  T TauOf(int i) const { return t_[i][i]; }
+  /// Only the reflectors that will be applied to other columns need T.
+  explicit Leaf(bool needsT) : needsT_(needsT) {
+    if (!needsT) return;
+    std::fill_n(t_[0], kWidth * kRoom, T(0));
+    std::fill_n(minusAdjointOfT_[0], kWidth * kRoom, T(0));
+  }
+
   const T* ColumnOfT(int i) const { return t_[i]; }
 
   /// Makes the reflector for column i, of which `row` holds the diagonal element, and adds it to T.
   /// `products` are those of x, the elements below, with all `count` columns, and `row` the
   /// elements beside the diagonal one.
-  void MakeReflector(int i, int count, const T* products, const T* row,
-                     PassReflector<T>& reflector) {
+  T MakeReflector(int i, int count, const T* products, const T* row, PassReflector<T>& reflector) {
     reflector.beta = std::real(row[i]);
     reflector.scale = 1;
     T tau = 0;
@@ -43,7 +49,8 @@ class Leaf {
       couplings[j] = Conj(row[j]) + reflector.scale * products[j];
       reflector.factors[j] = -Conj(tau * couplings[j]);
     }
-    CoupleInT(i, tau, couplings);
+    if (needsT_) CoupleInT(i, tau, couplings);
+    return tau;
   }
 
   /// W := V^H C for some rows of V and of `Others` columns.
@@ -126,8 +133,9 @@ class Leaf {
   }
 
   // By columns.
-  alignas(64) T t_[kWidth][kRoom] = {};
-  alignas(64) T minusAdjointOfT_[kWidth][kRoom] = {};
+  const bool needsT_;
+  alignas(64) T t_[kWidth][kRoom];
+  alignas(64) T minusAdjointOfT_[kWidth][kRoom];
 };
 
 }  // namespace qlapack

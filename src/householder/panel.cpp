@@ -77,8 +77,9 @@ class Factorization {
         reflectors_(reflectors),
         tau_(tau),
         t_(t),
-        mine_(team.rank < working ? TeamSliceRule(a.rows, 64 / sizeof(T), working, team.rank)
-                                  : Range{a.rows, a.rows}),
+        mine_(working == 1          ? Range{0, a.rows}
+              : team.rank < working ? TeamSliceRule(a.rows, 64 / sizeof(T), working, team.rank)
+                                    : Range{a.rows, a.rows}),
         wholeEnd_(mine_.end - mine_.Count() % kElements<T>),
         sums_(team, working, kSums<T>, room) {
     rest_ = room + TeamSums<T>::Room(kSums<T>, team.members) + team.rank * OwnRoom(a.columns) +
@@ -100,9 +101,10 @@ class Factorization {
     EqualizeColumns();
     for (int first = 0; first < reflectors_; first += kLeafWidth) {
       const int count = std::min(kLeafWidth, reflectors_ - first);
-      Leaf<T> leaf;
+      const bool isLast = first + count == a_.columns;
+      Leaf<T> leaf(!isLast || t_ != nullptr);
       FactorLeaf(first, count, leaf);
-      if (first + count < a_.columns) ApplyToRight(first, count, leaf);
+      if (!isLast) ApplyToRight(first, count, leaf);
     }
     RestoreColumns();
     CopyRest([](T& inMatrix, T& copy) { inMatrix = copy; });
@@ -123,9 +125,9 @@ class Factorization {
         products = PassOverLeaf(first, count, i, reflector);
         row = products + kLeafRoom;
       }
-      leaf.MakeReflector(i, count, products, row, reflector);
-      reflector.beta /= enlargement;
-      if (isLeader_ && tau_ != nullptr) tau_[first + i] = leaf.TauOf(i);
+      const T tau = leaf.MakeReflector(i, count, products, row, reflector);
+      if (enlargement != 1) reflector.beta /= enlargement;
+      if (isLeader_ && tau_ != nullptr) tau_[first + i] = tau;
     }
     ForMyRows(first, [&](const Rows<T>& rows) {
       kPasses<T>[count - 1][count](reflector, first + count - rows.begin, {0, rows.Count()},
@@ -242,9 +244,10 @@ class Factorization {
         largest = size > largest ? size : largest;
       }
     });
-    R size = 0;
-    for (int i = 0; i < kLanes<R>; ++i) size = std::max(size, largest[i]);
-    return size;
+    for (int half = kLanes<R> / 2; half > 0; half /= 2) {
+      for (int i = 0; i < half; ++i) largest[i] = std::max(largest[i], largest[i + half]);
+    }
+    return largest[0];
   }
   void MultiplyMyRows(int first, int j, R factor) {
     ForMyElements(first, j, [&](T& x) { x *= factor; });
@@ -324,6 +327,7 @@ class Factorization {
 /// The leader's rows hold all of R, and the other members have as many at least.
 template <class T>
 int WorkingMembers(const Team& team, int rows, int columns) {
+  if (team.members == 1) return 1;
   return std::clamp<int>(rows / (columns + 64 / sizeof(T)), 1, team.members);
 }
 
