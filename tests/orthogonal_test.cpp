@@ -140,7 +140,8 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
                                {170, 120, 1},
                                {200, 150, 150},
                                {260, 260, 260},
-                               {3000, 5, 5}}) {
+                               {3000, 5, 5},
+                               {5000, 12, 12}}) {
       FormCase<TypeParam>(family, shape).Check();
     }
   }
@@ -215,7 +216,8 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
                                                    {120, 100, 1},
                                                    {120, 100, 33},
                                                    {120, 100, 300},
-                                                   {700, 20, 9}}) {
+                                                   {700, 20, 9},
+                                                   {5000, 20, 9}}) {
       const ApplyCase<TypeParam> example(family, order, reflectors, lines);
       for (const int threads : {1, 4}) {
         const probes::Threads scope(threads, ThreadPolicyAll);

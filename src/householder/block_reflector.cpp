@@ -20,11 +20,16 @@ void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v) {
   }
 }
 
-/// T begins as V^H V. Each column becomes T(0:i, i) = -tau(i) T(0:i, 0:i) V^H v(i).
 template <class T>
 void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t) {
-  GemmComputeWrapper(kPackedNone, kConjTrans, kNoTrans, k, k, rows, v, rows, v, rows, t, k, T(1),
-                     T(0));
+  const View<const T> columns = {v, rows, k, rows};
+  Multiply(1, columns.Adjoint(), columns, 0, View<T>{t, k, k, k});
+  FormT(k, tau, isBackward, t);
+}
+
+/// Each column becomes T(0:i, i) = -tau(i) T(0:i, 0:i) V^H v(i).
+template <class T>
+void FormT(int k, const T* tau, bool isBackward, T* t) {
   // Seen in the opposite order, backward reflectors are forward ones.
   const std::int64_t step = isBackward ? -1 : 1;
   T* const first = isBackward ? t + std::int64_t{k} * k - 1 : t;
@@ -63,6 +68,7 @@ void BlockReflector<T>::Apply(Op op, const View<T>& c, T* work) const {
 #define QLAPACK_DEFINE(letter, T)                                \
   template void WriteOutReflectors(const Operand<T>&, bool, T*); \
   template void FormT(int, int, const T*, const T*, bool, T*);   \
+  template void FormT(int, const T*, bool, T*);                  \
   template class BlockReflector<T>;
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -27,6 +27,10 @@ void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v);
 template <class T>
 void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t);
 
+/// The same in the place of V^H V.
+template <class T>
+void FormT(int k, const T* tau, bool isBackward, T* t);
+
 /// H packed for products: made ready once, it is applied to many blocks, by many threads at a time.
 template <class T>
 class BlockReflector {

@@ -265,9 +265,10 @@ void ReflectorProduct<T>::PassStrips(std::optional<int> unit, const View<T>& c, 
   }
 }
 
-/// The last lines may need only one vector.
+/// A few lines need only one vector.
 template <class T>
 void ReflectorProduct<T>::PassLines(std::optional<int> unit, const View<T>& c, T* work) const {
+  if (c.columns <= kLines<T, 1>) return PassStrips<1>(unit, c, work);
   const int rest = c.columns % kLines<T, kVectors>;
   const int narrow = rest <= kLines<T, 1> ? rest : 0;
   const int wide = c.columns - narrow;

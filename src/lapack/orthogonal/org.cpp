@@ -19,6 +19,7 @@
 #include "lapack/orthogonal/org_workspace.h"
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -89,6 +90,20 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, int width, int threads) {
   return true;
 }
 
+template <class T>
+bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
+  const auto& [threads, width, isTall] = plan;
+  const View<T>& q = matrix.q;
+  if (isTall && q.columns == matrix.reflectors) {
+    return FormByRows(q, matrix.isBackward, matrix.tau, threads);
+  }
+  if (threads == 1 && FitsStack<T>(q.rows, matrix.reflectors)) {
+    FormAlone(matrix);
+    return true;
+  }
+  return FormByPanels(matrix, std::min(width, std::max(32, q.columns / threads)), threads);
+}
+
 /// One of the four routines.
 template <class T>
 struct OrgRoutine {
@@ -118,10 +133,7 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   if (*lwork != -1 && columns > 0) {
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
-    const auto [threads, width] = PlanPanels<T>(length, columns, *k, budget);
-    if (threads == 1 && FitsStack<T>(length, *k)) {
-      FormAlone(matrix);
-    } else if (!FormByPanels(matrix, std::min(width, std::max(32, columns / threads)), threads)) {
+    if (!Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
       return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }

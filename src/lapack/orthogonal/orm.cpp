@@ -15,6 +15,7 @@
 #include "lapack/orthogonal/orm_workspace.h"
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/panels.h"
+#include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -64,6 +65,20 @@ bool ApplyByPanels(const Application<T>& application, int width, int threads) {
   return true;
 }
 
+template <class T>
+bool Apply(const Application<T>& its, const PanelPlan& plan) {
+  const auto& [threads, width, isTall] = plan;
+  const int k = its.reflectors.columns;
+  if (isTall) {
+    return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, threads);
+  }
+  if (threads == 1 && FitsStack<T>(its.c.rows, k)) {
+    ApplyAlone(its);
+    return true;
+  }
+  return ApplyByPanels(its, std::min(k, width), threads);
+}
+
 /// One of the four routines.
 template <class T>
 struct OrmRoutine {
@@ -107,10 +122,7 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
     const Application<T> application = {isAdjoint ? Op::ConjTranspose : Op::None,
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};
-    const auto [threads, width] = PlanPanels<T>(order, lines, *k, budget);
-    if (threads == 1 && FitsStack<T>(order, *k)) {
-      ApplyAlone(application);
-    } else if (!ApplyByPanels(application, std::min(*k, width), threads)) {
+    if (!Apply(application, PlanPanels<T>(order, lines, *k, budget))) {
       return routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
     }
   }

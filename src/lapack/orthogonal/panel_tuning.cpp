@@ -21,14 +21,18 @@ constexpr int kLinesOfThread = 16;
 constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {kAnySize, 128}};
 constexpr int kWidthAlone = 192;
 
+/// Few lines and reflectors, and lines too long for the caches.
+constexpr int kFew = 64, kLong = 4000;
+
 }  // namespace
 
 template <class T>
 PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget) {
   const bool isLarge = 1.0 * length * lines * reflectors >= kWorthThreads<T>;
-  const int threads = TunedThreadRule(
-      budget, isLarge ? std::clamp(lines / kLinesOfThread, 1, std::max(1, budget.threads)) : 1);
-  return {threads, threads == 1 ? kWidthAlone : SettingFor(kWidths, lines)};
+  const bool isTall = std::max(lines, reflectors) <= kFew && length >= kLong;
+  const int parts = !isLarge ? 1 : isTall ? budget.threads : lines / kLinesOfThread;
+  const int threads = TunedThreadRule(budget, std::clamp(parts, 1, std::max(1, budget.threads)));
+  return {threads, threads == 1 ? kWidthAlone : SettingFor(kWidths, lines), isTall};
 }
 
 #define QLAPACK_DEFINE(letter, T) template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget);

@@ -6,10 +6,11 @@
 
 namespace qlapack {
 
-/// How reflectors are applied to many lines: by how many threads, and in panels of which width.
+/// How reflectors are applied to lines.
 struct PanelPlan {
   int threads;
-  int width;
+  int width;    ///< of panels of reflectors
+  bool isTall;  ///< the lines are few and so long that each thread takes a part of them all
 };
 
 /// The best plan for lines of the given length, columns or rows.
