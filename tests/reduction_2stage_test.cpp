@@ -202,6 +202,45 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
   }
 }
 
+// Drivers of the reference LAPACK, which know the workspace without asking for it.
+extern "C" {
+void ssyev_2stage_(const char*, const char*, const int*, float*, const int*, float*, float*,
+                   const int*, int*, std::size_t, std::size_t);
+void dsyev_2stage_(const char*, const char*, const int*, double*, const int*, double*, double*,
+                   const int*, int*, std::size_t, std::size_t);
+void cheev_2stage_(const char*, const char*, const int*, std::complex<float>*, const int*, float*,
+                   std::complex<float>*, const int*, float*, int*, std::size_t, std::size_t);
+void zheev_2stage_(const char*, const char*, const int*, std::complex<double>*, const int*, double*,
+                   std::complex<double>*, const int*, double*, int*, std::size_t, std::size_t);
+}
+
+TYPED_TEST(TwoStages, ServeTheDriversOfTheReference) {
+  using T = TypeParam;
+  constexpr auto kSyev =
+      PerPrecision<T>(ssyev_2stage_, dsyev_2stage_, cheev_2stage_, zheev_2stage_);
+  const probes::Threads scope(8);
+  const int n = 200;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  const Result<T> reduced = Reduce('N', Triangle::Lower, a);
+  TestMatrix<T> copy = a;
+  std::vector<Real<T>> values(n), rwork(3 * n);
+  std::vector<T> work(1);
+  int info = 99;
+  const auto call = [&](int lwork) {
+    if constexpr (kIsComplex<T>) {
+      kSyev("N", "L", &n, copy.data.data(), &a.ld, values.data(), work.data(), &lwork, rwork.data(),
+            &info, 1, 1);
+    } else {
+      kSyev("N", "L", &n, copy.data.data(), &a.ld, values.data(), work.data(), &lwork, &info, 1, 1);
+    }
+  };
+  call(-1);
+  work.resize(static_cast<std::size_t>(std::real(work[0])));
+  call(work.size());
+  EXPECT_EQ(info, 0);
+  EXPECT_LE(Difference(values, ValuesOf(reduced.d, reduced.e)), 100);
+}
+
 TEST(TwoStageWorkspace, IsAsLongAsDocumented) {
   using Lengths = std::pair<double, double>;
   const probes::Threads scope(4);

@@ -14,6 +14,7 @@
 #include "lapack/reduction/sb2st_vectors.h"
 #include "lapack/reduction/sy2sb.h"
 #include "lapack/reduction/sytrd_2stage_tuning.h"
+#include "lapack/reduction/sytrd_tuning.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
 
@@ -41,11 +42,11 @@ struct Lengths {
   std::int64_t work;
 };
 
-template <class T>
-Lengths LeastLengths(bool wantsVectors, std::int64_t n, int threads) {
-  const std::int64_t band = Sytrd2StageBand<T>(wantsVectors, n, threads);
+/// Callers may know the lengths from the reference routine. All work is done elsewhere, so less
+/// than it asks for is enough.
+Lengths LeastLengths(bool wantsVectors, std::int64_t n) {
   return {std::max({std::int64_t{1}, 4 * n, wantsVectors ? n * n : 0}),
-          std::max<std::int64_t>(1, (2 * band + 1) * n + threads * band + (n + band) * 2 * band)};
+          std::max<std::int64_t>(1, n)};
 }
 
 /// Room for the band and for each of the stages; for an upper triangle, at least for a
@@ -53,12 +54,13 @@ Lengths LeastLengths(bool wantsVectors, std::int64_t n, int threads) {
 template <class T>
 Lengths BestLengths(bool wantsVectors, Triangle triangle, std::int64_t n, int threads) {
   const std::int64_t band = Sytrd2StageBand<T>(wantsVectors, n, threads);
-  const Lengths least = LeastLengths<T>(wantsVectors, n, threads);
+  const std::int64_t smallest = (2 * band + 1) * n + threads * band + (n + band) * 2 * band;
   const std::int64_t firstStage =
       2 * band * band + n * band + std::max(band * band * threads, n * band);
   const std::int64_t secondStage = (2 * band + 1) * n + band * threads;
-  return {least.hous2, std::max({least.work, (band + 1) * n + firstStage + secondStage,
-                                 triangle == Triangle::Upper ? n * threads : 0})};
+  return {LeastLengths(wantsVectors, n).hous2,
+          std::max({std::int64_t{1}, smallest, (band + 1) * n + firstStage + secondStage,
+                    triangle == Triangle::Upper ? n * threads : 0})};
 }
 
 /// The caller's arguments.
@@ -92,7 +94,7 @@ struct Arguments {
 
 /// A query leaves the matrix and the results alone, so their pointers may be NULL then.
 template <class T>
-bool CheckSytrd2Stage(const Arguments<T>& x, int threads) {
+bool CheckSytrd2Stage(const Arguments<T>& x) {
   const bool isQuery = x.IsQuery();
   const auto ifUsed = [&](const void* argument) { return isQuery ? &isQuery : argument; };
   const auto badValue = [&] {
@@ -101,13 +103,22 @@ bool CheckSytrd2Stage(const Arguments<T>& x, int threads) {
     if (*x.n < 0) return 3;
     if (*x.lda < std::max(1, *x.n)) return 5;
     if (isQuery) return 0;
-    const Lengths least = LeastLengths<T>(x.WantsVectors(), *x.n, threads);
+    const Lengths least = LeastLengths(x.WantsVectors(), *x.n);
     return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
   };
   return CheckArguments<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.info,
                            {x.vect, x.uplo, x.n, ifUsed(x.a), x.lda, ifUsed(x.d), ifUsed(x.e),
                             ifUsed(x.tau), x.hous2, x.lhous2, x.work, x.lwork},
                            badValue);
+}
+
+/// The tridiagonal matrix alone, in one stage. TAU may be too short for its reflectors, so they go
+/// to WORK. Returns false, with nothing done, when memory is short.
+template <class T>
+bool ReduceSmall(const Arguments<T>& x, int threads) {
+  const int n = *x.n;
+  return ReduceToTridiagonal(TriangleOf(x.uplo), n, x.a, *x.lda, x.d, x.e, x.work,
+                             PlanSytrd<T>(n, threads));
 }
 
 /// The same result in one stage, for want of memory.
@@ -123,8 +134,8 @@ void ReduceInOneStage(const Arguments<T>& x) {
 
 template <class T>
 void Sytrd2Stage(const Arguments<T>& x) {
+  if (!CheckSytrd2Stage(x)) return;
   const int threads = OrvGetMaxThreads();
-  if (!CheckSytrd2Stage(x, threads)) return;
   const int n = *x.n;
   const bool wantsVectors = x.WantsVectors(), isInA = Lsame(x.vect, "V");
   const Triangle triangle = TriangleOf(x.uplo);
@@ -132,6 +143,9 @@ void Sytrd2Stage(const Arguments<T>& x) {
   if (x.IsQuery()) return x.Answer(best);
   if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
 
+  if (!wantsVectors && n <= kLargestInOneStage && ReduceSmall(x, threads)) {
+    return x.Answer(best);
+  }
   const TwoStagePlan plan = PlanTwoStages(Sytrd2StageBand<T>(wantsVectors, n, threads), n, threads);
   T* const q = wantsVectors ? x.hous2 : nullptr;
   if (!ReduceInTwoStages(triangle, n, x.a, *x.lda, x.d, x.e, x.tau, q, isInA, plan)) {

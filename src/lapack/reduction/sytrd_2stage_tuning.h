@@ -4,6 +4,9 @@
 
 namespace qlapack {
 
+/// Up to this order one stage is faster, with one thread and with eight.
+inline constexpr int kLargestInOneStage = 1500;
+
 /// How wide the band between the two stages is, for matrices of order n. It fixes the workspace
 /// that callers are asked for.
 template <class T>
