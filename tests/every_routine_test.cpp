@@ -20,8 +20,8 @@ TYPED_TEST_SUITE(EveryRoutineOf, Precisions);
 
 /// These still do otherwise.
 const std::set<std::string> kStillStartThreads = {
-    "getrf", "getri", "gesv",  "potrf", "potri", "ppsv", "geqrf", "geqlf", "gelqf",
-    "gerqf", "ormqr", "ormql", "ormlq", "ormrq", "syev", "syevd", "sytrd", "sytrd_2stage"};
+    "getrf", "getri", "gesv",  "potrf", "potri", "ppsv",  "geqrf", "geqlf",
+    "gelqf", "gerqf", "ormqr", "ormql", "ormlq", "ormrq", "sytrd", "sytrd_2stage"};
 const std::set<std::string> kStillWaitInForks = {"ppsv"};
 
 /// To wake threads takes longer than to solve a small problem.

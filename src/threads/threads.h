@@ -51,6 +51,7 @@ inline Range Share(std::int64_t count, std::int64_t members, std::int64_t member
 /// The same in whole units, of which the last may be smaller than the others.
 inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t members,
                           std::int64_t member) {
+  if (members == 1) return {0, count};  // without divisions
   const Range units = Share((count + unit - 1) / unit, members, member);
   return {std::min(units.begin * unit, count), std::min(units.end * unit, count)};
 }

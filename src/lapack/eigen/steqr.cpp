@@ -28,6 +28,7 @@ namespace {
 /// One thread iterates, and each stripe of Z may have one as well.
 int ThreadsFor(int n, int stripes) {
   constexpr int kLeastOrder = 100;  // a smaller problem is solved before other threads have begun
+  if (n < kLeastOrder && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
   const ThreadBudget budget = AskThreadBudget();
   return TunedThreadRule(budget, n < kLeastOrder ? 1 : std::min(budget.threads, stripes + 1));
 }

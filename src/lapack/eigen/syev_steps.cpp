@@ -52,16 +52,25 @@ int ThreadsToScale(int n) {
 template <class T>
 Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda) {
   using R = Real<T>;
-  std::int64_t largest = 0;
-  OnWorkers(ThreadsToScale(n), [&](int member, int members) {
+  const auto largestOf = [&](int member, int members) {
     std::int64_t mine = 0;
     ForTriangle(triangle, n, a, lda, member, members, [&](const R* x, std::int64_t count) {
       mine = std::max<std::int64_t>(mine, LargestSize(x, count));
     });
-    std::int64_t found = AtomicLoadInt64(&largest);
-    while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
-    }
-  });
+    return mine;
+  };
+  std::int64_t largest = 0;
+  const int threads = ThreadsToScale(n);
+  if (threads == 1) {
+    largest = largestOf(0, 1);
+  } else {
+    OnWorkers(threads, [&](int member, int members) {
+      const std::int64_t mine = largestOf(member, members);
+      std::int64_t found = AtomicLoadInt64(&largest);
+      while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
+      }
+    });
+  }
   return std::bit_cast<R>(static_cast<Bits<R>>(largest));
 }
 
@@ -85,7 +94,10 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   int info = 0;
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
 
-  if (SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
+  constexpr int kSmallestForTwoStages =
+      4000;  // a small call doesn't ask how many threads there are
+  if (n >= kSmallestForTwoStages &&
+      SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
     fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
                              &reflectors, &query, &work, &query, &info, 1, 1);
     if (info == 0 && isInt(reflectors) && isInt(work)) {

@@ -19,6 +19,7 @@
 #include <type_traits>
 
 #include "frame/buffer.h"
+#include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/steqr.h"
 #include "threads/waiting_team.h"
 #include "vectors/simd.h"
@@ -168,8 +169,8 @@ bool IsUnreduced(int n, const R* d, const R* e) {
 template <class R>
 int FindEigenvalues(int n, R* d, R* e) {
   constexpr int kFewestThreads = 4, kLeastOrder = 100;
-  const int threads = OrvGetMaxThreads();
-  if (threads >= kFewestThreads && n >= kLeastOrder && IsUnreduced(n, d, e)) {
+  const int threads = n < kLeastOrder ? 1 : OrvGetMaxThreads();
+  if (threads >= kFewestThreads && IsUnreduced(n, d, e)) {
     const int cells = std::bit_ceil(static_cast<unsigned>(n));
     const Buffer<int> counts = AllocateBuffer<int>(cells);
     const Buffer<R> values = AllocateBuffer<R>(n);
@@ -177,6 +178,7 @@ int FindEigenvalues(int n, R* d, R* e) {
       const R back = SquareForBisection(n, d, e);
       Bisection<R>(n, d, e).FindValues(cells, counts.get(), values.get(), threads);
       for (int i = 0; i < n; ++i) d[i] = values[i] * back;
+      if (!std::is_sorted(d, d + n)) SortValues(n, d);  // close ones may differ by rounding
       return 0;
     }
   }

@@ -7,6 +7,7 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/workspace.h"
+#include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev_steps.h"
 #include "lapack/eigen/syev_values.h"
@@ -137,7 +138,7 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalForm<T>& t, T*
   if constexpr (kIsComplex<T>) {
     R* const vectors = t.e + n;
     solve(vectors, *x.lrwork - n - n * n);
-    OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
+    OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
       const Range mine = Share(n * n, members, member);
       std::copy(vectors + mine.begin, vectors + mine.end, z + mine.begin);
     });
