@@ -51,8 +51,8 @@ TestMatrix<T> Factor(const Form& form, int n) {
   return a;
 }
 
-constexpr std::pair<int, int> kShapes[] = {{1, 1},   {5, 19}, {16, 16}, {35, 8},
-                                           {50, 67}, {0, 3},  {137, 3}, {20, 137}};
+constexpr std::pair<int, int> kShapes[] = {{1, 1}, {5, 19},  {16, 16},  {35, 8}, {50, 67},
+                                           {0, 3}, {137, 3}, {20, 137}, {2, 9},  {61, 1}};
 
 TYPED_TEST(TileTrsmTest, SolvesWhatItsProductGave) {
   using T = TypeParam;
@@ -101,21 +101,22 @@ TYPED_TEST(TileTrsmTest, LeavesBAloneWhereTheDiagonalIsOne) {
   }
 }
 
-TYPED_TEST(TileTrsmTest, SharesManyColumns) {
+TYPED_TEST(TileTrsmTest, SharesLargeSystems) {
   using T = TypeParam;
-  const int n = 90;
-  const Form form = {Side::Left, Triangle::Upper, Op::None, Diagonal::NonUnit};
-  const TestMatrix<T> a = Factor<T>(form, n);
   const probes::Threads scope(4);
-  for (const int nrhs : {0, 1, 9, 100}) {
-    const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n);
-    TestMatrix<T> alone = b;
-    TestMatrix<T> shared = b;
-    TileTrsm(form.side, form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), n,
-             alone.data.data(), n);
-    SolveTriangular(form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), n,
-                    shared.data.data(), n);
-    EXPECT_LE(Difference(alone.data, shared.data), 50) << nrhs << " columns";
+  for (const Form& form : AllForms()) {
+    if (form.side == Side::Right) continue;
+    for (const auto& [n, nrhs] : {std::pair(90, 0), {90, 9}, {90, 100}, {605, 8}}) {
+      const TestMatrix<T> a = Factor<T>(form, n);
+      const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 1);
+      TestMatrix<T> alone = b;
+      TestMatrix<T> shared = b;
+      TileTrsm(form.side, form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), a.ld,
+               alone.data.data(), b.ld);
+      SolveTriangular(form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), a.ld,
+                      shared.data.data(), b.ld);
+      EXPECT_LE(Difference(alone.data, shared.data), 50) << n << ", " << nrhs << " columns";
+    }
   }
 }
 

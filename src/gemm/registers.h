@@ -17,8 +17,10 @@ class Factors {
 #if defined(__aarch64__)
   explicit Factors(const E* numbers) {
     if constexpr (Count < kLanes<E>) {
-      vectors_[0] = Wide<E>{};
-      std::memcpy(vectors_, numbers, Count * sizeof(E));
+      using Bits = std::conditional_t<Count * sizeof(E) == 8, double, float>;
+      Bits bits;
+      std::memcpy(&bits, numbers, sizeof bits);
+      vectors_[0] = reinterpret_cast<Wide<E>>(Wide<Bits>{bits});
     } else {
       Unroll<kVectors>([&](auto i) { vectors_[i] = Load(numbers + i * kLanes<E>); });
     }

@@ -5,9 +5,9 @@
 #include <limits>
 #include <utility>
 
-#include "frame/blas.h"
 #include "gemm/gemm.h"
-#include "threads/threads.h"
+#include "threads/waiting_team.h"
+#include "tiles/substitution.h"
 #include "vectors/row_group.h"
 #include "vectors/vector_tile.h"
 
@@ -33,10 +33,10 @@ constexpr int kVectors = kLines<T> / RowGroup<T, 1>::kCount;
 template <class T>
 constexpr int kLeaf = 16 / kVectors<T>;
 
-/// Solves for the unknowns from `first` on, with those in `known`. Unknown j of all lines stands at
-/// x + j kLines, and G in panels: -G(first + i, j) at g + j kLeaf + i, but 1 / G(j,j).
+/// Solves for `count` unknowns from `first` on, with those in `known`. Unknown j of all lines
+/// stands at x + j kLines, and G in panels: -G(first + i, j) at g + j kLeaf + i, but 1 / G(j,j).
 template <bool IsForward, bool IsUnit, class T>
-void SolveLeaf(int first, Range known, const T* g, T* x) {
+void SolveLeaf(int first, int count, Range known, const T* g, T* x) {
   using Unknown = RowGroup<T, kVectors<T>>;
   Unknown leaf[kLeaf<T>];
 #pragma GCC unroll 16
@@ -50,6 +50,7 @@ void SolveLeaf(int first, Range known, const T* g, T* x) {
 #pragma GCC unroll 16
   for (int step = 0; step < kLeaf<T>; ++step) {
     const int j = IsForward ? step : kLeaf<T> - 1 - step;
+    if (j >= count) continue;
     const T* const column = g + (first + j) * kLeaf<T>;
     if (!IsUnit) leaf[j].Multiply(column[j]);
 #pragma GCC unroll 16
@@ -185,7 +186,7 @@ class Solver {
     const int last = (order - 1) / kLeaf<T> * kLeaf<T>;
     for (int done = 0; done <= last; done += kLeaf<T>) {
       const int first = isForward_ ? done : last - done;
-      solve(first, KnownTo(first, order), g + first * kBlock, x);
+      solve(first, std::min(kLeaf<T>, order - first), KnownTo(first, order), g + first * kBlock, x);
     }
   }
 
@@ -215,7 +216,7 @@ class Solver {
         T* const column = g + (first + j) * kLeaf<T>;
         const int end = isForward_ ? rows : j;
         for (int i = isForward_ ? j + 1 : 0; i < end; ++i) column[i] = -G(row + i, row + j);
-        if (!isUnit_) column[j] = T(1) / G(row + j, row + j);
+        if (!isUnit_) column[j] = Reciprocal(G(row + j, row + j));
       }
     }
   }
@@ -253,12 +254,51 @@ class Solver {
   const std::int64_t ldb_;
 };
 
+/// So many right-hand sides are few: solving takes as long as reading A.
+constexpr int kFewColumns = 8;
+
+/// A large system with few right-hand sides: it takes as long as reading A, in which a team is
+/// faster. Everyone solves for the next unknowns, and subtracts them from rows of its own.
+template <class T>
+void SolveTogether(int threads, const Substitution<T>& g, int n, int columns, T* b,
+                   std::int64_t ldb) {
+  constexpr int kStep = 128;
+  using Unknowns = Room<T, kStep * kFewColumns>;
+  OnWaitingTeam(threads, [&](const Team& team) {
+    Unknowns found;
+    Range known = {0, 0};
+    const auto copy = [&](const T* from, std::int64_t ldFrom, T* to, std::int64_t ldTo) {
+      for (int j = 0; j < columns; ++j)
+        std::copy_n(from + j * ldFrom, known.Count(), to + j * ldTo);
+    };
+    while (true) {
+      team.Wait();  // the next rows are up to date, and nobody reads those before
+      if (team.IsLeader()) copy(found, kStep, b + g.FirstRow(known), ldb);
+      if (known.end == n) return;
+      known = {known.end, std::min<std::int64_t>(known.end + kStep, n)};
+      copy(b + g.FirstRow(known), ldb, found, kStep);
+      T* const x = found - g.FirstRow(known);
+      g.Solve(known, columns, x, kStep);
+      const Range mine =
+          ShareInUnits(n - known.end, Substitution<T>::kBlock, team.members, team.rank);
+      for (int j = 0; j < columns; ++j) {
+        g.Subtract({known.end + mine.begin, known.end + mine.end}, known, x + j * kStep,
+                   b + j * ldb);
+      }
+    }
+  });
+}
+
 }  // namespace
 
 template <class T>
 void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, const T* a,
               int lda, T* b, int ldb) {
+  constexpr int kFew = kIsComplex<T> ? 2 : 3;
   const bool isLeft = side == Side::Left;
+  if (isLeft && std::min(m, n) <= kFew && (!kIsComplex<T> || op != Op::Transpose)) {
+    return Substitution<T>(triangle, op != Op::None, diagonal, m, a, lda).Solve({0, m}, n, b, ldb);
+  }
   const Solver<T> solver(side, triangle, op, diagonal, isLeft ? n : m, a, lda, b, ldb);
   solver.Solve({0, isLeft ? m : n});
 }
@@ -266,12 +306,17 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 template <class T>
 void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
                      int lda, T* b, int ldb) {
-  // With few columns the time goes into reading A, which the BLAS shares among threads.
-  constexpr int kFew = 8;
   constexpr double kWorthThreads = 5e5;
-  const bool isShared = nrhs > kFew && 1.0 * n * n * nrhs > kWorthThreads;
-  const int threads = isShared ? std::min(AskThreadBudget().threads, nrhs) : 1;
-  OnWorkers(threads, [&](int member, int members) {
+  constexpr double kBytesWorthThreads = 1e7;
+  const double size = 1.0 * n * n * nrhs;
+  const bool isNarrow = nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);
+  const bool isShared = isNarrow ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
+  const int threads = isShared ? AskThreadBudget().threads : 1;
+  if (isNarrow && threads > 1) {
+    const Substitution<T> g(triangle, op != Op::None, diagonal, n, a, lda);
+    return SolveTogether(threads, g, n, nrhs, b, ldb);
+  }
+  OnWorkers(std::min(threads, nrhs), [&](int member, int members) {
     const Range mine = Share(nrhs, members, member);
     TileTrsm(Side::Left, triangle, op, diagonal, n, mine.Count(), a, lda,
              b + mine.begin * std::int64_t{ldb}, ldb);

@@ -78,7 +78,8 @@ View<const T> PackLeftFactor(const Operand<T>& a, const View<T>& c, T* room);
 template <class T>
 View<const T> PackRightFactor(const Operand<T>& b, const View<T>& c, T* room);
 
-/// B := A^-1 B, where A is that triangle of the block as it is seen. On the calling thread. B := B A^-1 is the same with the adjoints of both and the other triangle.
+/// B := A^-1 B, where A is that triangle of the block as it is seen. On the calling thread. B := B
+/// A^-1 is the same with the adjoints of both and the other triangle.
 template <class T>
 void Solve(Triangle triangle, const Operand<T>& a, const View<T>& b,
            Diagonal diagonal = Diagonal::NonUnit);

@@ -7,6 +7,8 @@
 // factors (Addend), or the sum of many products is turned in the end (SumOfMultiples, DotProducts).
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 
@@ -72,6 +74,21 @@ void CopyElements(std::int64_t count, const T* x, T* y) {
   }
   const int left = static_cast<int>(count);
   StoreElements(y, left, LoadElements(x, left));
+}
+
+/// 1 / x for numbers whose reciprocal is no infinity.
+inline float Reciprocal(float x) { return 1 / x; }
+inline double Reciprocal(double x) { return 1 / x; }
+inline std::complex<float> Reciprocal(std::complex<float> x) {
+  const double real = x.real(), imag = x.imag();
+  const double scale = 1 / (real * real + imag * imag);
+  return {static_cast<float>(real * scale), static_cast<float>(-imag * scale)};
+}
+inline std::complex<double> Reciprocal(std::complex<double> x) {
+  const double scale = 1 / std::max(std::abs(x.real()), std::abs(x.imag()));
+  const double real = x.real() * scale, imag = x.imag() * scale;  // one of them is 1
+  const double rest = scale / (real * real + imag * imag);
+  return {real * rest, -imag * rest};
 }
 
 /// The pairs (Im x, Re x).
