@@ -150,7 +150,7 @@ struct LuCase {
 };
 
 TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
-  for (const int n : {1, 10, 50, 51, 97}) {
+  for (const int n : {1, 2, 5, 6, 10, 50, 51, 97}) {
     const LuCase<TypeParam> example(n);
     ForEachSetting([&] {
       example.Check(n);

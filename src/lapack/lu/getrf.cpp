@@ -194,10 +194,12 @@ class Factorization {
   int info_ = 0;
 };
 
+/// Up to this width one thread is done before others have begun.
+constexpr int kWidthForOne = 200;
+
 /// How to factor an m x n matrix by block columns; none where one thread serves better.
 template <class T>
 std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
-  constexpr int kWidthForOne = 200;
   if (budget.threads <= 1 || n <= kWidthForOne) return std::nullopt;
   const GetrfTuning tuned = GetrfTune<T>(m, n, budget.threads);
   if (tuned.threads == 1 || n <= tuned.blockSize) return std::nullopt;
@@ -208,11 +210,15 @@ std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
 }
 
 template <class T>
-int Factor(const LuPanel<T>& matrix, ThreadBudget budget) {
+int Factor(const LuPanel<T>& matrix) {
   const int m = matrix.rows;
   const int n = matrix.columns;
   if (m == 0 || n == 0) return 0;
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
+  if (!isTall && n <= kWidthForOne && OrvGetThreadUsingPolicy() != ThreadPolicyAll) {
+    return Getrf2Alone(matrix, {1, ThreadPolicyTuned});
+  }
+  const ThreadBudget budget = AskThreadBudget();
   if (isTall) return Getrf2TeamThread(matrix, budget);
   if (const auto plan = PlanGetrf<T>(m, n, budget)) return GetrfThreaded(matrix, *plan);
   return Getrf2Alone(matrix, budget);
@@ -223,7 +229,7 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
   const bool isValid = CheckArguments<T>("GETRF", info, {m, n, a, lda, ipiv}, [&] {
     return *m < 0 ? 1 : *n < 0 ? 2 : *lda < std::max(1, *m) ? 4 : 0;
   });
-  if (isValid) *info = Factor(LuPanel<T>{*m, *n, a, *lda, ipiv}, AskThreadBudget());
+  if (isValid) *info = Factor(LuPanel<T>{*m, *n, a, *lda, ipiv});
 }
 
 }  // namespace

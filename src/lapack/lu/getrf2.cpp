@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lapack/lu/getrf_tuning.h"
+#include "lapack/lu/tiny.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
 
@@ -73,6 +74,7 @@ template <class T>
 
 template <class T>
 int FactorWithRoom(const LuPanel<T>& matrix) {
+  if (std::max(matrix.rows, matrix.columns) <= kTinyOrder) return FactorTiny(matrix);
   if (matrix.rows <= kRowsOnStack) return FactorOnStack(matrix);
   const auto room = AllocateBuffer<T>(StripSize<T>(matrix.rows));
   if (!room) return GetrfByReference(matrix);

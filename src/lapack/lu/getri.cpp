@@ -18,6 +18,7 @@
 #include "lapack/lu/getri.h"
 #include "lapack/lu/getri_graph.h"
 #include "lapack/lu/getri_tuning.h"
+#include "lapack/lu/tiny.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
 #include "tiles/triangular_inverse.h"
@@ -243,6 +244,10 @@ class InversionAlone {
 /// Returns false, with nothing done, when memory is short.
 template <class T>
 bool GetriAlone(int n, T* a, int lda, const int* ipiv, T* work, int lwork) {
+  if (n <= kTinyOrder) {
+    InvertTiny(n, a, lda, ipiv);
+    return true;
+  }
   constexpr std::int64_t kOnStack = 4096;
   const std::int64_t needed = InversionAlone<T>::Size(n);
   const auto invert = [&](T* room) {

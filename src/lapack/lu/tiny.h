@@ -1,0 +1,73 @@
+// Matrices of a few rows: plain loops are done before vectors are filled.
+#pragma once
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "lapack/lu/lu_panel.h"
+
+namespace qlapack {
+
+/// So many rows and columns are few.
+inline constexpr int kTinyOrder = 6;
+
+/// P L U in the place of the matrix. Returns INFO.
+template <class T>
+int FactorTiny(const LuPanel<T>& matrix) {
+  const auto& [m, n, a, lda, ipiv] = matrix;
+  int info = 0;
+  for (int j = 0; j < std::min(m, n); ++j) {
+    T* const l = a + std::int64_t{j} * lda;
+    int pivot = j;
+    Real<T> largest = Abs1(l[j]);
+    for (int i = j + 1; i < m; ++i) {
+      const Real<T> size = Abs1(l[i]);
+      pivot = size > largest ? i : pivot;  // without a branch, which nobody could foresee
+      largest = size > largest ? size : largest;
+    }
+    ipiv[j] = pivot + 1;
+    if (largest == 0) {
+      if (info == 0) info = j + 1;
+      continue;
+    }
+    for (std::int64_t k = 0; k < n; ++k) std::swap(a[j + k * lda], a[pivot + k * lda]);
+    if (largest >= std::numeric_limits<Real<T>>::min()) {
+      const T scale = T(1) / l[j];
+      for (int i = j + 1; i < m; ++i) l[i] *= scale;
+    } else {
+      for (int i = j + 1; i < m; ++i) l[i] /= l[j];
+    }
+    for (std::int64_t k = j + 1; k < n; ++k) {
+      T* const column = a + k * lda;
+      for (int i = j + 1; i < m; ++i) column[i] -= l[i] * column[j];
+    }
+  }
+  return info;
+}
+
+/// The inverse in the place of the factors. Y L = U^-1 is solved from the last column on.
+template <class T>
+void InvertTiny(int n, T* a, std::int64_t lda, const int* ipiv) {
+  const auto at = [=](std::int64_t i, std::int64_t j) -> T& { return a[i + j * lda]; };
+  for (int j = 0; j < n; ++j) {
+    at(j, j) = T(1) / at(j, j);
+    for (int i = 0; i < j; ++i) {
+      T sum = 0;
+      for (int k = i; k < j; ++k) sum += at(i, k) * at(k, j);
+      at(i, j) = -sum * at(j, j);
+    }
+  }
+  for (int j = n - 2; j >= 0; --j) {
+    T l[kTinyOrder];
+    for (int k = j + 1; k < n; ++k) l[k] = std::exchange(at(k, j), T());
+    for (int k = j + 1; k < n; ++k) {
+      for (int i = 0; i < n; ++i) at(i, j) -= at(i, k) * l[k];
+    }
+  }
+  for (int j = n - 2; j >= 0; --j) {
+    std::swap_ranges(&at(0, j), &at(0, j) + n, &at(0, ipiv[j] - 1));
+  }
+}
+
+}  // namespace qlapack
