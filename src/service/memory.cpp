@@ -13,16 +13,24 @@ namespace {
 /// with small ones, if only at the ends of a block, that would take as long as the work in it.
 constexpr std::size_t kHugePage = 2 << 20;
 
+/// Where malloc's own block begins, in front of the one that is aligned.
+void*& OriginOf(void* block) { return static_cast<void**>(block)[-1]; }
+
 }  // namespace
 
+/// Aligned by hand: glibc's aligned blocks don't fit where the last one of their size was, and so
+/// are new to the process in every call.
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {
-  void* block = nullptr;
-  const bool isLarge = bytes >= kHugePage && bytes <= SIZE_MAX - kHugePage;
-  const std::size_t unit = isLarge ? kHugePage : 1;
-  const std::size_t whole = (std::max<std::size_t>(bytes, 1) + unit - 1) / unit * unit;
-  if (posix_memalign(&block, std::max({alignment, sizeof(void*), unit}), whole) != 0) {
-    return nullptr;
-  }
+  const bool isLarge = bytes >= kHugePage;
+  const std::size_t unit = std::max({alignment, sizeof(void*), isLarge ? kHugePage : 1});
+  const std::size_t most = SIZE_MAX - 2 * unit - sizeof(void*);
+  if (bytes > most) return nullptr;
+  const std::size_t whole = isLarge ? (bytes + unit - 1) / unit * unit : bytes;
+  void* const origin = std::malloc(whole + unit + sizeof(void*));
+  if (origin == nullptr) return nullptr;
+  const auto first = reinterpret_cast<std::uintptr_t>(origin) + sizeof(void*);
+  void* const block = reinterpret_cast<void*>((first + unit - 1) / unit * unit);
+  OriginOf(block) = origin;
   if (isLarge) madvise(block, whole, MADV_HUGEPAGE);
   return block;
 }
@@ -35,4 +43,6 @@ void* OrvCalloc(std::size_t count, std::size_t size, std::size_t alignment) {
   return block;
 }
 
-void OrvTypedFree(void* block) { std::free(block); }
+void OrvTypedFree(void* block) {
+  if (block != nullptr) std::free(OriginOf(block));
+}
