@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "support/threads.h"
 
@@ -20,6 +21,8 @@ TEST(Barrier, ShowsEveryMemberWhatTheOthersWrote) {
 
   OnThreads(kMembers, [&](int member) {
     for (int round = 1; round <= kRounds; ++round) {
+      // Now and then the others have to wait long.
+      if (round % 50 == 0 && member == round / 50) usleep(5000);
       written[member] = round;
       BarrierWait(&barrier, member);
       for (const int value : written) wrong[member] += value != round;

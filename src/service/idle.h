@@ -7,13 +7,16 @@
 class Idle {
  public:
   void operator()() {
-    if (passes_ < kPassesBeforeYield) {
+    if (IsLong()) {
+      sched_yield();
+    } else {
       ++passes_;
       Pause();
-    } else {
-      sched_yield();
     }
   }
+
+  /// Whether the time for pauses is over.
+  bool IsLong() const { return passes_ == kPassesBeforeYield; }
 
  private:
   /// Time for many a task to end. Linux puts a thread that yields behind all others on its core for
