@@ -44,12 +44,12 @@ template <class T>
 /// For several ones, or none.
 template <class T>
 int SolveSeveral(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  constexpr int kFew = 128;
+  constexpr int kFew = 128, kTooFewToRecord = 4;
   const ShortBuffer<T, kFew> multipliers(n);
   const ShortBuffer<int, kFew> pivots(n);
   const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
   int info;
-  if (multipliers && pivots) {
+  if (n > kTooFewToRecord && multipliers && pivots) {
     info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers.get(), pivots.get()});
     if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
   } else {
