@@ -1,48 +1,15 @@
 #include "experiment.h"
 #include "frame/blas.h"
+#include "qlapack.h"
 
-namespace qlapack {
-namespace fortran {
-
-template <class T>
-using SyevdCall = void(const char*, const char*, const int*, Real<T>*, const int*, Real<T>*,
-                       Real<T>*, const int*, int*, const int*, int*, Length, Length);
-template <class T>
-using HeevdCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, T*,
-                       const int*, Real<T>*, const int*, int*, const int*, int*, Length, Length);
-template <class T>
-using SyevCall = void(const char*, const char*, const int*, Real<T>*, const int*, Real<T>*,
-                      Real<T>*, const int*, int*, Length, Length);
-template <class T>
-using HeevCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, T*,
-                      const int*, Real<T>*, int*, Length, Length);
-
-QLAPACK_FORTRAN(syevd, SyevdCall, ssyevd, dsyevd, ssyevd, dsyevd)
-QLAPACK_FORTRAN(syev, SyevCall, ssyev, dsyev, ssyev, dsyev)
-HeevdCall<std::complex<float>> cheevd asm("cheevd_");
-HeevdCall<std::complex<double>> zheevd asm("zheevd_");
-HeevCall<std::complex<float>> cheev asm("cheev_");
-HeevCall<std::complex<double>> zheev asm("zheev_");
-
-template <class T>
-inline constexpr HeevdCall<T>* heevd = PerPrecision<T>(nullptr, nullptr, &cheevd, &zheevd);
-template <class T>
-inline constexpr HeevCall<T>* heev = PerPrecision<T>(nullptr, nullptr, &cheev, &zheev);
-
-}  // namespace fortran
-
-namespace bench {
+namespace qlapack::bench {
 namespace {
 
 /// The eigenvalues of a random Hermitian matrix, and its vectors if `job` is 'V'.
 template <class T, bool ByDivideAndConquer, char Job>
 class Eigen : public Experiment {
  public:
-  explicit Eigen(int n) : n_(n), a_(RandomNumbers<T>(std::int64_t{n} * n)), values_(n) {
-    for (std::int64_t j = 0; j < n; ++j) {
-      a_[j + j * n] = std::real(a_[j + j * n]);
-      for (std::int64_t i = 0; i < j; ++i) a_[i + j * n] = Conj(a_[j + i * n]);
-    }
+  explicit Eigen(int n) : n_(n), a_(RandomHermitian<T>(n)), values_(n) {
     T work = 0;
     Real<T> rwork = 0;
     int iwork = 0;
@@ -93,15 +60,17 @@ class Eigen : public Experiment {
     int info = 0;
     T* const a = vectors_.data();
     Real<T>* const w = values_.data();
+    const auto solve = [&](auto routine, auto... more) {
+      routine(&job, "L", &n_, a, &n_, w, work, &lwork, more..., &info);
+    };
     if constexpr (ByDivideAndConquer && kIsComplex<T>) {
-      fortran::heevd<T>(&job, "L", &n_, a, &n_, w, work, &lwork, rwork, &lrwork, iwork, &liwork,
-                        &info, 1, 1);
+      solve(PerPrecision<T>(nullptr, nullptr, cheevd_, zheevd_), rwork, &lrwork, iwork, &liwork);
     } else if constexpr (ByDivideAndConquer) {
-      fortran::syevd<T>(&job, "L", &n_, a, &n_, w, work, &lwork, iwork, &liwork, &info, 1, 1);
+      solve(PerPrecision<T>(ssyevd_, dsyevd_, nullptr, nullptr), iwork, &liwork);
     } else if constexpr (kIsComplex<T>) {
-      fortran::heev<T>(&job, "L", &n_, a, &n_, w, work, &lwork, rwork, &info, 1, 1);
+      solve(PerPrecision<T>(nullptr, nullptr, cheev_, zheev_), rwork);
     } else {
-      fortran::syev<T>(&job, "L", &n_, a, &n_, w, work, &lwork, &info, 1, 1);
+      solve(PerPrecision<T>(ssyev_, dsyev_, nullptr, nullptr));
     }
   }
 
@@ -130,5 +99,4 @@ const Register<Syevd> syevd("syevd", {500, 2000, 5000});
 const Register<SyevdValues> syevdValues("syevd-n", {500, 2000, 5000});
 
 }  // namespace
-}  // namespace bench
-}  // namespace qlapack
+}  // namespace qlapack::bench

@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "experiment.h"
 #include "measure.h"
@@ -34,7 +35,21 @@ void PrintRow(const Case& what) {
   std::printf(" %9.2g\n", residual);
 }
 
-void Benchmark(const Selection& selection) {
+void Benchmark(const std::vector<std::string>& arguments) {
+  int callers = 1;
+  std::string behind;
+  const std::map<std::string, std::string> lapacks = {{"reference", Libraries()[1].path},
+                                                      {"openblas", Libraries()[2].path}};
+  const Selection selection =
+      Select("qlapack-bench --demo\n   or: qlapack-bench", arguments, NamesIn(Routines()),
+             {{"--callers", "N", "so many threads call at once",
+               [&](const std::string& value) { return (callers = std::atoi(value.c_str())) > 0; }},
+              {"--behind", "reference|openblas", "the LAPACK behind this library",
+               [&](const std::string& value) {
+                 const auto lapack = lapacks.find(value);
+                 if (lapack != lapacks.end()) behind = lapack->second;
+                 return lapack != lapacks.end();
+               }}});
   std::printf("Gflop/s, and how many times as fast this library is\n\n");
   std::printf("%-9s %8s %3s %8s %15s %15s %9s\n", "routine", "size", "t", "this", "reference",
               "OpenBLAS", "residual");
@@ -43,7 +58,7 @@ void Benchmark(const Selection& selection) {
     for (const char precision : selection.precisions) {
       for (const int size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
         for (const int threads : selection.threads) {
-          PrintRow({precision + name, size, threads, selection.callers, selection.behind});
+          PrintRow({precision + name, size, threads, callers, behind});
         }
       }
     }
@@ -94,6 +109,6 @@ int main(int count, char** values) {
   if (arguments == std::vector<std::string>{"--demo"}) {
     Demonstrate();
   } else {
-    Benchmark(Select("qlapack-bench --demo\n   or: qlapack-bench", arguments, NamesIn(Routines())));
+    Benchmark(arguments);
   }
 }

@@ -92,10 +92,7 @@ std::string OwnPath() {
   const std::string program = OwnPath();
   const std::string size = std::to_string(what.size);
   const std::string callers = std::to_string(what.callers);
-  const std::string behind = what.behind == "reference"  ? REFERENCE_LIBRARY
-                             : what.behind == "openblas" ? OPENBLAS_LIBRARY
-                                                         : "";
-  setenv("LD_PRELOAD", (library.path + ":" + behind).c_str(), 1);
+  setenv("LD_PRELOAD", (library.path + ":" + what.behind).c_str(), 1);
   setenv("OMP_NUM_THREADS", std::to_string(what.threads).c_str(), 1);
   execl(program.c_str(), program.c_str(), kMeasure, what.routine.c_str(), size.c_str(),
         callers.c_str(), nullptr);

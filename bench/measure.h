@@ -21,8 +21,7 @@ struct Case {
   int size;
   int threads;
   int callers = 1;  ///< threads of the program that call at once, each with problems of its own
-  std::string behind =
-      {};  ///< the LAPACK behind this library: "reference", "openblas", or the system's
+  std::string behind = {};  ///< the path of the LAPACK behind the library; empty: the system's
 };
 
 struct Measurement {

@@ -12,8 +12,9 @@ namespace {
 
 class Reader {
  public:
-  Reader(const std::string& usage, const std::vector<std::string>& known)
-      : usage_(usage), known_(known) {}
+  Reader(const std::string& usage, const std::vector<std::string>& known,
+         const std::vector<Option>& more)
+      : usage_(usage), known_(known), more_(more) {}
 
   Selection Read(const std::vector<std::string>& arguments) const {
     Selection selection;
@@ -38,11 +39,13 @@ class Reader {
  private:
   void PrintUsage(FILE* to) const {
     std::fprintf(to,
-                 "usage: %s [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n"
-                 "  --callers N                   so many threads call at once\n"
-                 "  --behind reference|openblas   the LAPACK behind this library\n"
-                 "routines:",
+                 "usage: %s [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n",
                  usage_.c_str());
+    for (const Option& option : more_) {
+      std::fprintf(to, "  %-30s %s\n", (option.name + " " + option.values).c_str(),
+                   option.meaning.c_str());
+    }
+    std::fputs("routines:", to);
     for (const std::string& name : known_) std::fprintf(to, " %s", name.c_str());
     std::fputs("\n", to);
   }
@@ -71,24 +74,24 @@ class Reader {
     } else if (option == "--precisions") {
       if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
       selection.precisions = value;
-    } else if (option == "--callers") {
-      selection.callers = Numbers(value).front();
-    } else if (option == "--behind" && (value == "reference" || value == "openblas")) {
-      selection.behind = value;
     } else {
-      Refuse(option);
+      const auto known = std::find_if(more_.begin(), more_.end(),
+                                      [&](const Option& one) { return one.name == option; });
+      if (known == more_.end()) Refuse(option);
+      if (!known->set(value)) Refuse(value);
     }
   }
 
   const std::string usage_;
   const std::vector<std::string> known_;
+  const std::vector<Option> more_;
 };
 
 }  // namespace
 
 Selection Select(const std::string& usage, const std::vector<std::string>& arguments,
-                 const std::vector<std::string>& known) {
-  return Reader(usage, known).Read(arguments);
+                 const std::vector<std::string>& known, const std::vector<Option>& more) {
+  return Reader(usage, known, more).Read(arguments);
 }
 
 }  // namespace qlapack::bench

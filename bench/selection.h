@@ -1,6 +1,7 @@
 // What a call of one of the programs here asks for.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -11,8 +12,14 @@ struct Selection {
   std::vector<int> sizes;  ///< empty: each routine's own
   std::vector<int> threads;
   std::string precisions = "sdcz";
-  int callers = 1;
-  std::string behind;
+};
+
+/// An option that only one of the programs has.
+struct Option {
+  std::string name;
+  std::string values;  ///< as `--help` shows them
+  std::string meaning;
+  std::function<bool(const std::string& value)> set;  ///< returns false if it makes no sense
 };
 
 /// Reads the arguments; those that aren't given select all of the known routines, and as many
@@ -20,7 +27,7 @@ struct Selection {
 ///
 /// `usage` tells how to call the program, up to the options.
 Selection Select(const std::string& usage, const std::vector<std::string>& arguments,
-                 const std::vector<std::string>& known);
+                 const std::vector<std::string>& known, const std::vector<Option>& more = {});
 
 /// The names by which a map knows its routines.
 template <class Map>

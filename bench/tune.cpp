@@ -13,6 +13,7 @@
 #include "lapack/lu/getrf.h"
 #include "lapack/lu/getri.h"
 #include "lapack/reduction/sytrd.h"
+#include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
 #include "timing.h"
 
@@ -31,6 +32,7 @@ struct Plan {
   int stripeWidth;     ///< of the neighbouring columns that belong to one thread
   int orderAlone;      ///< one thread finishes alone when no more than this is left
   int orderOfOwnWork;  ///< as long as more is left, threads take over work of others
+  int stepsOfPart;     ///< so many steps down the band are for the same thread
 };
 
 /// A matrix, and what comes with its factors.
@@ -64,6 +66,8 @@ const Setting kPanelWidth = {"panel", &Plan::blockSize, {8, 16, 24, 32}};
 const Setting kStripeWidth = {"stripe", &Plan::stripeWidth, {16, 32, 64}};
 const Setting kOrderAlone = {"alone", &Plan::orderAlone, {32, 64, 96, 128, 160, 224}};
 const Setting kOrderOfOwnWork = {"own", &Plan::orderOfOwnWork, {500, 1000, 1500, 2000, 3000, 9999}};
+const Setting kBand = {"band", &Plan::blockSize, {24, 32, 40, 48, 64, 80, 96, 128}};
+const Setting kStepsOfPart = {"steps", &Plan::stepsOfPart, {1, 2, 3, 4, 6}};
 
 template <class T>
 void MakePositiveDefinite(Matrix<T>& m) {
@@ -118,6 +122,16 @@ const std::map<std::string, Tunable<T>> kTunables = {
         ReduceToTridiagonal(
             Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
             {plan.threads, plan.blockSize, plan.stripeWidth, plan.orderAlone, plan.orderOfOwnWork});
+      }}},
+    {"sytrd_2stage",
+     {{kBand, kStepsOfPart},
+      [](Matrix<T>&) {},
+      [](Matrix<T>& m, const Plan& plan) {
+        std::vector<Real<T>> d(m.n), e(m.n);
+        std::vector<T> tau(m.n);
+        T* const noVectors = nullptr;
+        ReduceInTwoStages(Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
+                          noVectors, true, {plan.threads, plan.blockSize, plan.stepsOfPart, 0});
       }}}};
 
 // ---- the search ------------------------------------------------------------------------------

@@ -125,16 +125,6 @@ void Check(Driver<T> driver, const TestMatrix<T>& a) {
 }
 
 template <class T>
-TestMatrix<T> RandomHermitian(int n) {
-  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 2);
-  for (int j = 0; j < n; ++j) {
-    a(j, j) = std::real(a(j, j));
-    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
-  }
-  return a;
-}
-
-template <class T>
 TestMatrix<T> Scaled(TestMatrix<T> a, Real<T> factor) {
   for (T& x : a.data) x *= factor;
   return a;

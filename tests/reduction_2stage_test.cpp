@@ -9,6 +9,7 @@
 #include "frame/lapack.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "qlapack.h"
+#include "support/eigenpairs.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -23,29 +24,6 @@ TYPED_TEST_SUITE(TwoStages, Precisions);
 template <class T>
 constexpr auto kReduce = PerPrecision<T>(ssytrd_2stage_, dsytrd_2stage_, chetrd_2stage_,
                                          zhetrd_2stage_);
-
-template <class T>
-TestMatrix<T> RandomHermitian(int n) {
-  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 3);
-  for (int j = 0; j < n; ++j) {
-    a(j, j) = std::real(a(j, j));
-    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
-  }
-  return a;
-}
-
-/// A with NaN in the triangle that isn't stored.
-template <class T>
-TestMatrix<T> Stored(Triangle triangle, TestMatrix<T> a) {
-  for (int j = 0; j < a.columns; ++j) {
-    for (int i = 0; i < a.rows; ++i) {
-      if (triangle == Triangle::Upper ? i > j : i < j) {
-        a(i, j) = std::numeric_limits<Real<T>>::quiet_NaN();
-      }
-    }
-  }
-  return a;
-}
 
 template <class T>
 struct Result {
@@ -96,34 +74,6 @@ Result<T> Reduce(char vect, Triangle triangle, const TestMatrix<T>& a) {
   return x;
 }
 
-/// |A Q - Q T| and |Q^H Q - I| in units of rounding, the first also of |A|.
-template <class T>
-double Residual(const TestMatrix<T>& a, const TestMatrix<T>& q, const std::vector<Real<T>>& d,
-                const std::vector<Real<T>>& e) {
-  const int n = a.columns;
-  TestMatrix<T> qt(n, n, n), product(n, n, n);
-  for (int j = 0; j < n; ++j) {
-    product(j, j) = 1;
-    for (int i = 0; i < n; ++i) {
-      qt(i, j) = q(i, j) * d[j];
-      if (j > 0) qt(i, j) += q(i, j - 1) * e[j - 1];
-      if (j < n - 1) qt(i, j) += q(i, j + 1) * e[j];
-    }
-  }
-  const auto multiply = [&](Op op, const TestMatrix<T>& x, TestMatrix<T>& to) {
-    blas::Gemm(op, Op::None, n, n, n, T(1), x.data.data(), x.ld, q.data.data(), q.ld, T(-1),
-               to.data.data(), n);
-    double largest = 0;
-    for (const T& element : to.data) {
-      if (!(std::abs(element) <= largest)) largest = std::abs(element);
-    }
-    return largest / std::numeric_limits<Real<T>>::epsilon();
-  };
-  const double difference = multiply(Op::None, a, qt) / std::sqrt(n);
-  const double orthogonality = multiply(kAdjoint<T>, q, product);
-  return std::isnan(difference + orthogonality) ? 1e9 : std::max(difference, orthogonality);
-}
-
 /// The eigenvalues of T.
 template <class R>
 std::vector<R> ValuesOf(std::vector<R> d, std::vector<R> e) {
@@ -142,7 +92,7 @@ void Check(const TestMatrix<T>& a) {
       const Result<T> x = Reduce(vect, triangle, a);
       EXPECT_EQ(x.info, 0);
       if (vect != 'N') {
-        EXPECT_LE(Residual(a, x.Q(vect), x.d, x.e), allowed);
+        EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), allowed);
       }
       if (values.empty()) values = ValuesOf(x.d, x.e);
       // Two reductions in one stage, in different orders, differ by up to a quarter of n.
@@ -170,7 +120,7 @@ TYPED_TEST(TwoStages, WorkWithAnyPlan) {
       TestMatrix<TypeParam> q(n, n, n);
       EXPECT_TRUE(ReduceInTwoStages(triangle, n, x.a.data.data(), a.ld, x.d.data(), x.e.data(),
                                     x.tau.data(), q.data.data(), false, plan));
-      EXPECT_LE(Residual(a, q, x.d, x.e), 30);
+      EXPECT_LE(ReductionResidual(a, q, x.d, x.e), 30);
     }
   }
 }
@@ -186,13 +136,13 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
   const probes::Threads scope(4);
   InsideParallelRegions([&] {
     const Result<TypeParam> x = Reduce('U', Triangle::Upper, a);
-    EXPECT_LE(Residual(a, x.Q('U'), x.d, x.e), 30);
+    EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
   });
   for (const char vect : {'V', 'U'}) {
     WithEachAllocationFailing([&] {
       const Result<TypeParam> x = Reduce(vect, Triangle::Lower, a);
       EXPECT_EQ(x.info, 0);
-      EXPECT_LE(Residual(a, x.Q(vect), x.d, x.e), 30);
+      EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30);
       const std::vector<std::string> messages = probes::TakeMessages();
       EXPECT_LE(messages.size(), 1u);
       for (const std::string& text : messages) {

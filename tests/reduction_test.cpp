@@ -9,6 +9,7 @@
 #include "frame/reference.h"
 #include "lapack/reduction/sytrd.h"
 #include "qlapack.h"
+#include "support/eigenpairs.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -25,18 +26,10 @@ constexpr Triangle kTriangles[] = {Triangle::Upper, Triangle::Lower};
 template <class T>
 constexpr auto kSytrd = PerPrecision<T>(ssytrd_, dsytrd_, chetrd_, zhetrd_);
 
-/// A Hermitian matrix of which one triangle is stored. All else is NaN.
+/// A Hermitian matrix of which one triangle is stored.
 template <class T>
 TestMatrix<T> RandomHermitian(Triangle triangle, int n) {
-  TestMatrix<T> a = RandomMatrix<T>(n, n, n + 3);
-  for (int j = 0; j < n; ++j) {
-    a(j, j) = std::real(a(j, j));
-    for (int i = 0; i < a.ld; ++i) {
-      const bool isStored = i < n && (triangle == Triangle::Upper ? i <= j : i >= j);
-      if (!isStored) a(i, j) = std::numeric_limits<Real<T>>::quiet_NaN();
-    }
-  }
-  return a;
+  return Stored(triangle, qlapack::RandomHermitian<T>(n));
 }
 
 /// All that a call returns.
@@ -91,7 +84,7 @@ void ExpectSame(const Result<T>& result, const Result<T>& expected) {
   EXPECT_LE(Difference(result.a.data, expected.a.data), kMagnified);
 }
 
-/// |A Q - Q T| in units of rounding and of |A|, for the Q and T that a reduction of A gave.
+/// How good the Q and T are that a reduction of A gave.
 template <class T>
 double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
   const int n = a.columns;
@@ -101,22 +94,12 @@ double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
   fortran::orgtr<T>(fortran::Letter(triangle), &n, q.data.data(), &q.ld, result.tau.data(),
                     work.data(), &n, &info, 1);
   EXPECT_EQ(info, 0);
-  TestMatrix<T> qt(n, n, n);
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i < n; ++i) {
       if (triangle == Triangle::Upper ? i > j : i < j) a(i, j) = Conj(a(j, i));
     }
-    for (int i = 0; i < n; ++i) {
-      qt(i, j) = q(i, j) * result.d[j];
-      if (j > 0) qt(i, j) += q(i, j - 1) * result.e[j - 1];
-      if (j < n - 1) qt(i, j) += q(i, j + 1) * result.e[j];
-    }
   }
-  blas::Gemm(Op::None, Op::None, n, n, n, T(1), a.data.data(), a.ld, q.data.data(), q.ld, T(-1),
-             qt.data.data(), n);
-  double largest = 0;
-  for (const T& x : qt.data) largest = std::max<double>(largest, std::abs(x));
-  return largest / std::sqrt(n) / std::numeric_limits<Real<T>>::epsilon();
+  return ReductionResidual(a, q, result.d, result.e);
 }
 
 TYPED_TEST(Reduction, GivesTheReferenceResult) {
@@ -146,7 +129,7 @@ TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
         const probes::Threads scope(threads);
         const Result<TypeParam> result = Reduce(triangle, a);
         EXPECT_EQ(result.info, 0);
-        EXPECT_LE(Residual(triangle, a, result), 10);
+        EXPECT_LE(Residual(triangle, a, result), 20);
       }
     }
   }
@@ -187,7 +170,7 @@ TYPED_TEST(Reduction, GivesTheSameBitsWhoeverDoesTheWork) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Lower, 150);
   const SytrdPlan plan = {3, 16, 16, 40, 0};
   const Result<TypeParam> first = ReduceBy(Triangle::Lower, a, plan);
-  EXPECT_LE(Residual(Triangle::Lower, a, first), 10);
+  EXPECT_LE(Residual(Triangle::Lower, a, first), 20);
   for (int run = 0; run < 5; ++run) {
     const Result<TypeParam> again = ReduceBy(Triangle::Lower, a, plan);
     EXPECT_EQ(again.d, first.d);
@@ -200,7 +183,7 @@ TYPED_TEST(Reduction, WorksInsideParallelRegionsAndWhenMemoryIsShort) {
   const auto check = [&] {
     const Result<TypeParam> result = Reduce(Triangle::Upper, a);
     EXPECT_EQ(result.info, 0);
-    EXPECT_LE(Residual(Triangle::Upper, a, result), 10);
+    EXPECT_LE(Residual(Triangle::Upper, a, result), 20);
   };
   const probes::Threads scope(4);
   InsideParallelRegions(check);

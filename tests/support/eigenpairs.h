@@ -48,4 +48,33 @@ void ExpectEigenpairs(const TestMatrix<T>& a, const std::vector<Real<T>>& values
   EXPECT_TRUE(std::is_sorted(values.begin(), values.end())) << "n = " << n;
 }
 
+/// How well Q and the tridiagonal matrix T, with d on its diagonal and e beside it, belong to a
+/// Hermitian matrix: the larger one of |A Q - Q T| and |Q^H Q - I| in units of rounding.
+template <class T>
+double ReductionResidual(const TestMatrix<T>& a, const TestMatrix<T>& q,
+                         const std::vector<Real<T>>& d, const std::vector<Real<T>>& e) {
+  const int n = a.columns;
+  TestMatrix<T> qt(n, n, n), product(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    product(j, j) = 1;
+    for (int i = 0; i < n; ++i) {
+      qt(i, j) = q(i, j) * d[j];
+      if (j > 0) qt(i, j) += q(i, j - 1) * e[j - 1];
+      if (j < n - 1) qt(i, j) += q(i, j + 1) * e[j];
+    }
+  }
+  const auto multiply = [&](Op op, const TestMatrix<T>& x, TestMatrix<T>& to) {
+    blas::Gemm(op, Op::None, n, n, n, T(1), x.data.data(), x.ld, q.data.data(), q.ld, T(-1),
+               to.data.data(), n);
+    double largest = 0;
+    for (const T& element : to.data) {
+      if (!(std::abs(element) <= largest)) largest = std::abs(element);
+    }
+    return largest / std::numeric_limits<Real<T>>::epsilon();
+  };
+  const double difference = multiply(Op::None, a, qt) / std::sqrt(n);
+  const double orthogonality = multiply(kAdjoint<T>, q, product);
+  return std::isnan(difference + orthogonality) ? 1e9 : std::max(difference, orthogonality);
+}
+
 }  // namespace qlapack

@@ -23,7 +23,7 @@ struct Operands {
         above2(n, T(0)),
         diagonal(n, T(4)),
         tau(n, T(0)),
-        work(2 * n * n + 200 * n + 2000),
+        work(2 * n * n + 200 * n + 9000),
         d(n, Real<T>(4)),
         e(n, Real<T>(1) / 2),
         rwork(work.size()),

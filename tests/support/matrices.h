@@ -13,7 +13,7 @@
 #include <random>
 #include <vector>
 
-#include "frame/element.h"
+#include "frame/options.h"
 
 namespace qlapack {
 
@@ -82,13 +82,33 @@ TestMatrix<T> RandomMatrix(int rows, int columns, int ld) {
   return matrix;
 }
 
-/// A Hermitian matrix that is positive definite and well conditioned.
+/// A Hermitian matrix with a gap behind each column.
+template <class T>
+TestMatrix<T> RandomHermitian(int n, int gap = 3) {
+  TestMatrix<T> a = RandomMatrix<T>(n, n, n + gap);
+  for (int j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
+  }
+  return a;
+}
+
+/// One that is positive definite and well conditioned.
 template <class T>
 TestMatrix<T> RandomPositiveDefinite(int n, int ld) {
-  TestMatrix<T> a = RandomMatrix<T>(n, n, ld);
-  for (int j = 0; j < n; ++j) {
-    a(j, j) = 2 * n;
-    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
+  TestMatrix<T> a = RandomHermitian<T>(n, ld - n);
+  for (int j = 0; j < n; ++j) a(j, j) = 2 * n;
+  return a;
+}
+
+/// A Hermitian matrix as routines may see it: with NaN wherever they must not look.
+template <class T>
+TestMatrix<T> Stored(Triangle triangle, TestMatrix<T> a) {
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = 0; i < a.ld; ++i) {
+      const bool isStored = i < a.rows && (triangle == Triangle::Upper ? i <= j : i >= j);
+      if (!isStored) a(i, j) = std::numeric_limits<Real<T>>::quiet_NaN();
+    }
   }
   return a;
 }
