@@ -5,8 +5,6 @@
 #include <unistd.h>
 
 #include <iostream>
-#include <set>
-#include <string>
 #include <vector>
 
 #include "support/probes.h"
@@ -18,18 +16,11 @@ template <class T>
 class EveryRoutineOf : public testing::Test {};
 TYPED_TEST_SUITE(EveryRoutineOf, Precisions);
 
-/// These still do otherwise.
-const std::set<std::string> kStillStartThreads = {
-    "getrf", "getri", "gesv",  "potrf", "potri", "ppsv",  "geqrf", "geqlf",
-    "gelqf", "gerqf", "ormqr", "ormql", "ormlq", "ormrq", "sytrd", "sytrd_2stage"};
-const std::set<std::string> kStillWaitInForks = {"ppsv"};
-
 /// To wake threads takes longer than to solve a small problem.
 TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
   using T = TypeParam;
   const probes::Threads scope(8);
   for (const auto& [name, call] : EveryRoutine<T>()) {
-    if (kStillStartThreads.count(name)) continue;
     for (const int n : {1, 3, 10, 20}) {
       Operands<T> x(n);
       probes::TakeRegions();
@@ -45,7 +36,6 @@ template <class T>
 std::vector<std::vector<T>> ResultsOfAll() {
   std::vector<std::vector<T>> results;
   for (const auto& [name, call] : EveryRoutine<T>()) {
-    if (kStillWaitInForks.count(name)) continue;
     std::cerr << name << " " << std::flush;
     for (const int n : {20, 210}) {
       Operands<T> x(n);
