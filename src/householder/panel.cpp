@@ -1,5 +1,6 @@
 #include "householder/panel.h"
 
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <type_traits>
@@ -244,9 +245,11 @@ class Factorization {
         largest = size > largest ? size : largest;
       }
     });
-    for (int half = kLanes<R> / 2; half > 0; half /= 2) {
-      for (int i = 0; i < half; ++i) largest[i] = std::max(largest[i], largest[i + half]);
-    }
+    Unroll<std::countr_zero(unsigned{kLanes<R>})>([&](auto step) {
+      constexpr int distance = 1 << step;
+      const Wide<R> other = Shuffle<R>(largest, largest, [](int i) { return i ^ distance; });
+      largest = other > largest ? other : largest;
+    });
     return largest[0];
   }
   void MultiplyMyRows(int first, int j, R factor) {

@@ -182,9 +182,7 @@ bool FactorCopy(const View<T>& a, bool isBackward, T* tau) {
   const auto factor = [&](T* room) {
     const View<T> whole = {room, ld, a.columns, ld};
     const View<T> copy = whole.Block(isBackward ? ld - a.rows : 0, 0, a.rows, a.columns);
-    for (int j = 0; j < a.columns; ++j) {
-      std::fill_n(whole.Block(isBackward ? 0 : a.rows, j, 1, 1).data, ld - a.rows, T(0));
-    }
+    std::fill_n(room, size, T(0));
     Copy(a, copy);
     if (isBackward) TurnRound(whole);
     FactorByTeam(kAlone, whole, order, tau, room + size);
