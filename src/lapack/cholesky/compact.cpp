@@ -59,10 +59,10 @@ class Compact {
       Clear<kRows>(l_ + n_ / kWidth * kWidth + j * ld_);
     }
   }
-  ~Compact() { a_.isAdjoint ? WriteLower() : WriteUpper(); }
+  void WriteBack() const { a_.isAdjoint ? WriteLower() : WriteUpper(); }
 
   /// Returns INFO.
-  int Factor() {
+  int ToFactor() {
     for (int j = 0; j < n_; j += kWidth) {
       SetFactors<true>(l_, j, 0, j);
       const int done = FactorCorner(j);
@@ -74,7 +74,7 @@ class Compact {
     return 0;
   }
 
-  void Invert() {
+  void ToInverse() {
     for (int j = 0; j < n_; j += kWidth) {
       SetFactors<true>(l_, j, 0, j + kWidth);
       for (int c = 0; c < kWidth; ++c) {
@@ -147,7 +147,7 @@ class Compact {
       Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
       Unroll<kWidth - 1 - c>([&](auto after) {
         constexpr int next = c + 1 + after;
-        auto factor = qlapack::Factor<T>::template Of<next % kEach>(Conjugated<T>(x[next / kEach]));
+        auto factor = Factor<T>::template Of<next % kEach>(Conjugated<T>(x[next / kEach]));
         factor.Scale(-reciprocals);
         Unroll<kVectors>([&](auto v) {
           Wide<R>& sum = tile.columns[next][v];
@@ -193,7 +193,7 @@ class Compact {
     Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
     Unroll<kWidth - First>([&](auto after) {
       constexpr int c = First + after;
-      const qlapack::Factor<T> factor(factors[c]);
+      const Factor<T> factor(factors[c]);
       Unroll<kVectors>(
           [&](auto v) { tile.columns[c][v] = rows[v].AddTo(tile.columns[c][v], factor); });
     });
@@ -311,14 +311,22 @@ template <class T>
 int FactorCompact(const View<T>& a) {
   if (a.rows <= kFew<T>) return FactorUnblocked(a);
   int info = 0;
-  WithStackRoom<T>([&](T* room) { info = Compact<T>(a, room).Factor(); });
+  WithStackRoom<T>([&](T* room) {
+    Compact<T> copy(a, room);
+    info = copy.ToFactor();
+    copy.WriteBack();
+  });
   return info;
 }
 
 template <class T>
 void InvertCompact(const View<T>& u) {
   if (u.rows <= kFew<T>) return InvertUnblocked(u);
-  WithStackRoom<T>([&](T* room) { Compact<T>(u, room).Invert(); });
+  WithStackRoom<T>([&](T* room) {
+    Compact<T> copy(u, room);
+    copy.ToInverse();
+    copy.WriteBack();
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T)             \
