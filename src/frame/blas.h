@@ -10,14 +10,13 @@ namespace fortran {
 
 // clang-format off
 template <class T> using GemmCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length, Length);
-template <class T> using TrsmCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*, const int*, T*, const int*, Length, Length, Length, Length);
+template <class T> using TrmmCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*, const int*, T*, const int*, Length, Length, Length, Length);
 template <class T> using GemvCall = void(const char*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length);
 template <class T> using TrsvCall = void(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*, Length, Length, Length);
 // clang-format on
 
 QLAPACK_FORTRAN_ALIKE(gemm, GemmCall)
-QLAPACK_FORTRAN_ALIKE(trsm, TrsmCall)
-QLAPACK_FORTRAN_ALIKE(trmm, TrsmCall)
+QLAPACK_FORTRAN_ALIKE(trmm, TrmmCall)
 QLAPACK_FORTRAN_ALIKE(gemv, GemvCall)
 QLAPACK_FORTRAN_ALIKE(trsv, TrsvCall)
 QLAPACK_FORTRAN_ALIKE(trmv, TrsvCall)
@@ -37,14 +36,6 @@ void Gemm(Op opA, Op opB, int m, int n, int k, T alpha, const T* a, int lda, con
           T beta, T* c, int ldc) {
   fortran::gemm<T>(fortran::Letter(opA), fortran::Letter(opB), &m, &n, &k, &alpha, a, &lda, b, &ldb,
                    &beta, c, &ldc, 1, 1);
-}
-
-/// B := alpha op(A)^-1 B, or alpha B op(A)^-1 on the right side; B is m x n, A triangular.
-template <class T>
-void Trsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, T alpha, const T* a,
-          int lda, T* b, int ldb) {
-  fortran::trsm<T>(fortran::Letter(side), fortran::Letter(triangle), fortran::Letter(op),
-                   fortran::Letter(diagonal), &m, &n, &alpha, a, &lda, b, &ldb, 1, 1, 1, 1);
 }
 
 /// B := alpha op(A) B, or alpha B op(A) on the right side; B is m x n, A triangular.

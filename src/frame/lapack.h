@@ -13,7 +13,6 @@ extern "C" void xerbla_(const char* name, const int* position, Length nameLength
 // clang-format off
 template <class T> using GetrfCall = void(const int*, const int*, T*, const int*, int*, int*);
 template <class T> using PotrfCall = void(const char*, const int*, T*, const int*, int*, Length);
-template <class T> using TrtriCall = void(const char*, const char*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using SteqrCall = void(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*, Length);
 template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
 template <class T> using SterfCall = void(const int*, Real<T>*, Real<T>*, int*);
@@ -30,7 +29,6 @@ QLAPACK_FORTRAN_ALIKE(getrf, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(getrf2, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
-QLAPACK_FORTRAN_ALIKE(trti2, TrtriCall)
 QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
 QLAPACK_FORTRAN_ALIKE(steqr, SteqrCall)
 QLAPACK_FORTRAN(sterf, SterfCall, ssterf, dsterf, ssterf, dsterf)
@@ -79,13 +77,6 @@ int Potrf2(Triangle triangle, int n, T* a, int lda) {
   int info = 0;
   fortran::potrf2<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
   return info;
-}
-
-/// The inverse of a triangular matrix, in its place, unblocked.
-template <class T>
-void Trti2(Triangle triangle, Diagonal diagonal, int n, T* a, int lda) {
-  int info = 0;
-  fortran::trti2<T>(fortran::Letter(triangle), fortran::Letter(diagonal), &n, a, &lda, &info, 1, 1);
 }
 
 /// The row interchanges of the LAPACK that the process has loaded, which may use threads.

@@ -60,11 +60,7 @@ constexpr int SettingBetween(const List& list, int size, SettingOf settingOf) {
 /// A block size (low half) and a thread count (high half).
 using NbNthrPair = std::uint64_t;
 
-constexpr NbNthrPair MakeNbNthr(std::uint32_t nb, std::uint32_t threads) {
-  return static_cast<NbNthrPair>(threads) << 32 | nb;
-}
 constexpr int BlockSize(NbNthrPair pair) { return static_cast<int>(pair & 0xffffffffu); }
-constexpr int ThreadCount(NbNthrPair pair) { return static_cast<int>(pair >> 32); }
 
 /// The bucket of `key`: the first threshold that is not below it, else the last one.
 std::size_t ThresholdIndex(const int* thresholds, std::size_t count, int key);
