@@ -162,22 +162,20 @@ class Substitution {
         return std::array{Factor<T>(-x[RowOf(k + J)])...};
       }
       (std::make_integer_sequence<int, kAtOnce>());
-      const auto sum = [&](std::int64_t i) {
+      const auto subtractFrom = [&](auto load) {
         SumOfMultiples<T> multiples;
-        Unroll<kAtOnce>(
-            [&](auto j) { multiples.Add(LoadElements(a + i + j * toNext), factors[j]); });
-        return LoadElements(to + i) + multiples.Total();
+        Unroll<kAtOnce>([&](auto j) { multiples.Add(load(a + j * toNext), factors[j]); });
+        return load(to) + multiples.Total();
       };
       if (whole == 0) {
-        for (std::int64_t i = 0; i < count; ++i) {
-          Number element(to[i]);
-          for (int j = 0; j < kAtOnce; ++j) {
-            element.Subtract(a[i + j * toNext], Number(x[RowOf(k + j)]));
-          }
-          to[i] = element.Get();
-        }
+        const int few = static_cast<int>(count);
+        const auto load = [=](const T* column) { return LoadElements(column, few); };
+        StoreElements(to, few, subtractFrom(load));
         continue;
       }
+      const auto sum = [&](std::int64_t i) {
+        return subtractFrom([=](const T* column) { return LoadElements(column + i); });
+      };
       // The last vector overlaps the one before, and is computed while that is still old.
       const Wide<R> last = sum(count - kElements<T>);
       for (std::int64_t i = 0; i < whole; i += kElements<T>) StoreElements(to + i, sum(i));
