@@ -133,6 +133,7 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
     const probes::Threads scope(4);
     for (const Shape& shape : {Shape{1, 1, 1},
                                {3, 3, 3},
+                               {4, 3, 2},
                                {9, 4, 2},
                                {40, 30, 30},
                                {80, 70, 0},
@@ -141,6 +142,7 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
                                {200, 150, 150},
                                {260, 260, 260},
                                {3000, 5, 5},
+                               {1700, 150, 130},
                                {5000, 12, 12}}) {
       FormCase<TypeParam>(family, shape).Check();
     }
@@ -217,6 +219,7 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
                                                    {120, 100, 33},
                                                    {120, 100, 300},
                                                    {700, 20, 9},
+                                                   {1700, 150, 70},
                                                    {5000, 20, 9}}) {
       const ApplyCase<TypeParam> example(family, order, reflectors, lines);
       for (const int threads : {1, 4}) {

@@ -43,6 +43,39 @@ struct OrthogonalColumns {
   int UnitOf(int before, int count) const { return isBackward ? q.rows - before - count : before; }
 };
 
+/// Where the reflectors are, by plain loops: the fastest way for a few numbers.
+///
+///     for i = the last reflector, ..., 0
+///       Q(:,j) = H(i) Q(:,j)   for j >= i
+template <class T>
+void FormTiny(const OrthogonalColumns<T>& matrix) {
+  const auto& [q, k, tau, isBackward] = matrix;
+  // Seen from the far end, a backward factorization is a forward one.
+  const std::int64_t sign = isBackward ? -1 : 1;
+  const std::int64_t down = sign * (q.isAdjoint ? q.ld : 1);
+  const std::int64_t right = sign * (q.isAdjoint ? 1 : q.ld);
+  T* const first = isBackward ? q.data + (q.rows - 1) * -down + (q.columns - 1) * -right : q.data;
+  const auto at = [=](int i, int j) -> T& { return first[i * down + j * right]; };
+
+  for (int j = k; j < q.columns; ++j) {
+    for (int i = 0; i < q.rows; ++i) at(i, j) = T(i == j);
+  }
+  for (int i = k - 1; i >= 0; --i) {
+    const T factor = -tau[isBackward ? k - 1 - i : i];
+    const T own = q.isAdjoint ? Conj(factor) : factor;
+    for (int j = i + 1; j < q.columns; ++j) {
+      T product = at(i, j);
+      for (int l = i + 1; l < q.rows; ++l) product += Conj(at(l, i)) * at(l, j);
+      product *= own;
+      at(i, j) += product;
+      for (int l = i + 1; l < q.rows; ++l) at(l, j) += at(l, i) * product;
+    }
+    for (int l = 0; l < i; ++l) at(l, i) = 0;
+    at(i, i) = T(1) + own;
+    for (int l = i + 1; l < q.rows; ++l) at(l, i) *= own;
+  }
+}
+
 /// By the calling thread, which has to have room for all reflectors on its stack.
 template <class T>
 void FormAlone(const OrthogonalColumns<T>& matrix) {
@@ -96,6 +129,11 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const View<T>& q = matrix.q;
   if (isTall && q.columns == matrix.reflectors) {
     return FormByRows(q, matrix.isBackward, matrix.tau, threads);
+  }
+  constexpr int kTiny = 4;
+  if (threads == 1 && q.rows <= kTiny) {
+    FormTiny(matrix);
+    return true;
   }
   if (threads == 1 && FitsStack<T>(q.rows, matrix.reflectors)) {
     FormAlone(matrix);
