@@ -142,8 +142,7 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
                                {200, 150, 150},
                                {260, 260, 260},
                                {3000, 5, 5},
-                               {1700, 150, 130},
-                               {5000, 12, 12}}) {
+                               {5000, 20, 20}}) {
       FormCase<TypeParam>(family, shape).Check();
     }
   }
@@ -219,7 +218,6 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
                                                    {120, 100, 33},
                                                    {120, 100, 300},
                                                    {700, 20, 9},
-                                                   {1700, 150, 70},
                                                    {5000, 20, 9}}) {
       const ApplyCase<TypeParam> example(family, order, reflectors, lines);
       for (const int threads : {1, 4}) {

@@ -90,7 +90,9 @@ void FormAlone(const OrthogonalColumns<T>& matrix) {
 
 /// Returns false, with nothing done, when memory is short.
 template <class T>
-bool FormByPanels(const OrthogonalColumns<T>& matrix, int width, int threads) {
+bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
+  const int threads = plan.threads;
+  const int width = std::min(plan.width, std::max(32, matrix.q.columns / threads));
   // The columns behind the reflectors are cut into blocks of their own.
   const int k = matrix.reflectors;
   const int panelCount = std::max(1, (k + width - 1) / width);
@@ -99,10 +101,10 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, int width, int threads) {
     return j < panelCount ? j * width : k + (j - panelCount) * width;
   };
 
-  const int slots = std::min(panelCount, threads);
+  const int slots = std::min({panelCount, plan.slots, ReflectorPanels<T>::kMostSlots});
   ReflectorPanels<T> panels(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
                             matrix.q.isAdjoint, width, slots, threads);
-  OrgTaskDag graph(panelCount, blocks, panelCount, std::min(slots, ReflectorPanels<T>::kMostSlots));
+  OrgTaskDag graph(panelCount, blocks, panelCount, slots);
   if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
 
   OnWorkers(threads, [&](int member, int) {
@@ -125,9 +127,9 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, int width, int threads) {
 
 template <class T>
 bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
-  const auto& [threads, width, isTall] = plan;
+  const int threads = plan.threads;
   const View<T>& q = matrix.q;
-  if (isTall && q.columns == matrix.reflectors) {
+  if (plan.isTall && q.columns == matrix.reflectors) {
     return FormByRows(q, matrix.isBackward, matrix.tau, threads);
   }
   constexpr int kTiny = 4;
@@ -139,7 +141,7 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
     FormAlone(matrix);
     return true;
   }
-  return FormByPanels(matrix, std::min(width, std::max(32, q.columns / threads)), threads);
+  return FormByPanels(matrix, plan);
 }
 
 /// One of the four routines.

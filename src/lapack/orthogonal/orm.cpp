@@ -43,13 +43,15 @@ void ApplyAlone(const Application<T>& its) {
 
 /// Returns false, with nothing done, when memory is short.
 template <class T>
-bool ApplyByPanels(const Application<T>& application, int width, int threads) {
+bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
   const auto& [op, reflectors, isBackward, tau, c] = application;
+  const int threads = plan.threads;
+  const int width = std::min(reflectors.columns, plan.width);
   constexpr int kMostColumns = 512;
   constexpr int kUnit = 16;
   const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
                               threads * ((c.columns - 1) / (threads * kMostColumns) + 1));
-  const int slots = std::min(threads, ReflectorPanels<T>::kMostSlots);
+  const int slots = std::min(plan.slots, ReflectorPanels<T>::kMostSlots);
   ReflectorPanels<T> panels(op, reflectors, isBackward, tau, c.isAdjoint, width, slots, threads);
   OrgTaskDag graph(panels.Count(), blocks, 0, slots);
   if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
@@ -67,16 +69,14 @@ bool ApplyByPanels(const Application<T>& application, int width, int threads) {
 
 template <class T>
 bool Apply(const Application<T>& its, const PanelPlan& plan) {
-  const auto& [threads, width, isTall] = plan;
-  const int k = its.reflectors.columns;
-  if (isTall) {
-    return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, threads);
+  if (plan.isTall) {
+    return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan.threads);
   }
-  if (threads == 1 && FitsStack<T>(its.c.rows, k)) {
+  if (plan.threads == 1 && FitsStack<T>(its.c.rows, its.reflectors.columns)) {
     ApplyAlone(its);
     return true;
   }
-  return ApplyByPanels(its, std::min(k, width), threads);
+  return ApplyByPanels(its, plan);
 }
 
 /// One of the four routines.

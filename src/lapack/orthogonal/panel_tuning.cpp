@@ -18,8 +18,11 @@ constexpr double kWorthThreads = PerPrecision<T>(2e6, 1e6, 5e5, 2.5e5);
 constexpr int kLinesOfThread = 16;
 
 /// Wide panels read the lines less often, narrow ones are made ready sooner, while threads wait.
-constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {kAnySize, 128}};
+constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {3000, 128}, {kAnySize, 192}};
 constexpr int kWidthAlone = 192;
+
+/// All threads read the panels that are ready from the last cache: they must not outgrow it.
+constexpr std::int64_t kBytesOfPanels = 24 << 20;
 
 /// Few lines and reflectors, and lines too long for the caches.
 constexpr int kFew = 64, kLong = 4000;
@@ -32,7 +35,11 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const bool isTall = std::max(lines, reflectors) <= kFew && length >= kLong;
   const int parts = !isLarge ? 1 : isTall ? budget.threads : lines / kLinesOfThread;
   const int threads = TunedThreadRule(budget, std::clamp(parts, 1, std::max(1, budget.threads)));
-  return {threads, threads == 1 ? kWidthAlone : SettingFor(kWidths, lines), isTall};
+  const int width = threads == 1 ? kWidthAlone : SettingFor(kWidths, lines);
+  const std::int64_t bytes = sizeof(T) * width * std::max(1, length);
+  const int slots =
+      std::min<std::int64_t>(threads, std::max<std::int64_t>(kBytesOfPanels / bytes, 2));
+  return {threads, width, slots, isTall};
 }
 
 #define QLAPACK_DEFINE(letter, T) template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget);

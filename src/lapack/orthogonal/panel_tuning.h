@@ -10,6 +10,7 @@ namespace qlapack {
 struct PanelPlan {
   int threads;
   int width;    ///< of panels of reflectors
+  int slots;    ///< how many of them may be ready at once
   bool isTall;  ///< the lines are few and so long that each thread takes a part of them all
 };
 
