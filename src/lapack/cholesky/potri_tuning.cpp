@@ -93,9 +93,9 @@ TileTuning PotriTune(int n, int threads) {
 
 template <class T>
 TileTuning PlanPotri(int n) {
-  constexpr TileTuning kMost = {.threads = 8, .tileOrder = 128, .window = 16};
+  const TileTuning most = {.threads = 8, .tileOrder = n <= 4000 ? 128 : 240, .window = 16};
   const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne<T>, PotriTune<T>);
-  return plan ? TilesToUse(n, *plan, kMost) : TileTuning{1, n, 1};
+  return plan ? TilesToUse(n, *plan, most) : TileTuning{1, n, 1};
 }
 
 #define QLAPACK_DEFINE(letter, T)             \
