@@ -194,6 +194,23 @@ TYPED_TEST(EigenDrivers, WorkWithTheLeastWorkspaceWhenMemoryIsShortAndInParallel
   });
 }
 
+TYPED_TEST(EigenDrivers, SolveSmallProblemsInTheCallersWorkspace) {
+  using T = TypeParam;
+  const int n = 20;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  const Lengths forSyev = {kIsComplex<T> ? 2 * n - 1 : 3 * n - 1, 3 * n - 2, 1};
+  const Lengths forSyevd = {kIsComplex<T> ? n * n + 2 * n : 2 * n * n + 6 * n + 1,
+                            2 * n * n + 5 * n + 1, 5 * n + 3};
+  for (const char* const jobz : {"N", "V"}) {
+    probes::FailAllocation(1);
+    const Solution<T> x = Solve<T>(Syev<T>, jobz, "L", a, forSyev);
+    const Solution<T> y = Solve<T>(Syevd<T>, jobz, "L", a, forSyevd);
+    EXPECT_EQ(probes::StopFailing(), 0) << jobz;
+    EXPECT_EQ(x.info, 0);
+    EXPECT_LE(Difference(x.values, y.values), 100);
+  }
+}
+
 TYPED_TEST(EigenDrivers, EndWithNaN) {
   using T = TypeParam;
   TestMatrix<T> a = RandomHermitian<T>(30);

@@ -210,7 +210,10 @@ void Syevd(const SyevdArguments<T>& x) {
   Workspace answer = {ifInt(best.work, least.work), ifInt(best.rwork, least.rwork), best.iwork};
   if (x.IsQuery()) return x.Answer(answer);
 
-  const Buffer<T> own = *x.lwork < best.work ? AllocateBuffer<T>(best.work) : nullptr;
+  // The least workspace makes small problems no slower.
+  constexpr int kSmallestForOwnWorkspace = 300;
+  const bool needsOwn = *x.lwork < best.work && n >= kSmallestForOwnWorkspace;
+  const Buffer<T> own = needsOwn ? AllocateBuffer<T>(best.work) : nullptr;
   if (own) {
     SolveInSteps(x, plan, own.get(), best.work);
   } else {
