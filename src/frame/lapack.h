@@ -111,13 +111,6 @@ void Orgqr(int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork)
   fortran::orgqr<T>(&m, &n, &k, a, &lda, tau, work, &lwork, &info);
 }
 
-/// Forms the Q that Sytrd has left.
-template <class T>
-void Orgtr(const char* uplo, int n, T* a, int lda, const T* tau, T* work, int lwork) {
-  int info = 0;
-  fortran::orgtr<T>(uplo, &n, a, &lda, tau, work, &lwork, &info, 1);
-}
-
 /// The eigenvalues of a tridiagonal matrix, in ascending order. Returns INFO.
 template <class R>
 int Sterf(int n, R* d, R* e) {

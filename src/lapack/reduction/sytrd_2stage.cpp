@@ -10,6 +10,7 @@
 #include "frame/arguments.h"
 #include "frame/lapack.h"
 #include "frame/workspace.h"
+#include "lapack/reduction/reduced_q.h"
 #include "lapack/reduction/sb2st.h"
 #include "lapack/reduction/sb2st_vectors.h"
 #include "lapack/reduction/sy2sb.h"
@@ -129,7 +130,8 @@ void ReduceInOneStage(const Arguments<T>& x) {
   if (!x.WantsVectors()) return;
   const bool isInA = Lsame(x.vect, "V");
   if (!isInA) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
-  lapack::Orgtr(x.uplo, n, isInA ? x.a : x.hous2, isInA ? *x.lda : n, x.tau, x.work, *x.lwork);
+  FormReducedQ(TriangleOf(x.uplo), n, isInA ? x.a : x.hous2, isInA ? *x.lda : n, x.tau, x.work,
+               *x.lwork);
 }
 
 template <class T>
