@@ -24,6 +24,21 @@ void SubtractRows(const T* l, std::int64_t lStep,
   });
 }
 
+/// Leaves the elements as they are, and has those that come next in memory fetched: each cache line
+/// once.
+template <class T>
+struct ReadAhead {
+  auto ForRows(std::int64_t) const {
+    return [](const T* at, auto j) {
+      constexpr int kAhead = 4096, kLine = 64;
+      if constexpr (j * kVectorBytes % kLine == 0) {
+        __builtin_prefetch(reinterpret_cast<const char*>(at) + kAhead);
+      }
+      return LoadElements(at);
+    };
+  }
+};
+
 /// A := A - v w^H - w v^H for some columns.
 template <class T, int Columns>
 class RankTwoChange {
@@ -133,7 +148,7 @@ void PackedTriangle<T>::AddProduct(int member, Range columns, const T* x, T* y) 
       DotProducts<T, kColumns> products;
       T* const panel = Panel(begin).data;
       const std::int64_t square = SquareOf(begin);
-      AddProductOfRows({0, square}, panel, kSteps, factors, NoChange<T>(), x, y, products);
+      AddProductOfRows({0, square}, panel, kSteps, factors, ReadAhead<T>(), x, y, products);
       products.AddTo(y + begin);
       AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kSteps, factors,
                        NoChange<T>(), x, y);

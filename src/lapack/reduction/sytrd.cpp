@@ -377,7 +377,8 @@ template <class T>
 void Sytrd(const char* uplo, const int* n, T* a, const int* lda, Real<T>* d, Real<T>* e, T* tau,
            T* work, const int* lwork, int* info) {
   if (!CheckSytrd(uplo, n, a, lda, d, e, tau, work, lwork, info)) return;
-  const int threads = OrvGetMaxThreads();
+  constexpr int kTiny = 20;  // nothing depends on the threads there, and asking takes time
+  const int threads = *n <= kTiny ? 1 : OrvGetMaxThreads();
   if (*lwork == -1 ||
       ReduceToTridiagonal(TriangleOf(uplo), *n, a, *lda, d, e, tau, PlanSytrd<T>(*n, threads))) {
     *work = WorkspaceAnswer<T>(SytrdWorkspace<T>(*n, threads));
