@@ -12,15 +12,15 @@ namespace qlapack {
 
 /// Numbers that multiply neighbouring columns.
 template <class T, int Count>
-struct Factors {
-  explicit Factors(const T* x) : Factors(x, std::make_integer_sequence<int, Count>()) {}
+struct ColumnFactors {
+  explicit ColumnFactors(const T* x) : ColumnFactors(x, std::make_integer_sequence<int, Count>()) {}
   const Factor<T>& operator[](int i) const { return each[i]; }
 
   const Factor<T> each[Count];
 
  private:
   template <int... I>
-  Factors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
+  ColumnFactors(const T* x, std::integer_sequence<int, I...>) : each{Factor<T>(x[I])...} {}
 };
 
 /// Leaves the elements of a matrix as they are.
@@ -42,7 +42,7 @@ struct Steps {
 /// of x in these rows. `change` may alter the elements before.
 template <class T, int Columns, class Change, class... Products>
 [[gnu::always_inline]] inline void AddProductOfRows(Range rows, T* a, const Steps& steps,
-                                                    const Factors<T, Columns>& factors,
+                                                    const ColumnFactors<T, Columns>& factors,
                                                     const Change& change, const T* x, T* y,
                                                     Products&... products) {
   for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>, a += steps.vector) {

@@ -65,7 +65,7 @@ class RankTwoChange {
 
   const T* const v_;
   const T* const w_;
-  const Factors<T, Columns> ofV_, ofW_;
+  const ColumnFactors<T, Columns> ofV_, ofW_;
 };
 
 }  // namespace
@@ -144,7 +144,7 @@ void PackedTriangle<T>::AddProduct(int member, Range columns, const T* x, T* y) 
     const std::int64_t number = columns.end % 2 == 0 ? stripes.begin + i : stripes.end - 1 - i;
     const Range stripe = Stripe(member, number, columns.end);
     for (std::int64_t begin = stripe.begin; begin < stripe.end; begin += kColumns) {
-      const Factors<T, kColumns> factors(x + begin);
+      const ColumnFactors<T, kColumns> factors(x + begin);
       DotProducts<T, kColumns> products;
       T* const panel = Panel(begin).data;
       const std::int64_t square = SquareOf(begin);
@@ -165,7 +165,7 @@ void PackedTriangle<T>::SubtractAndMultiply(std::int64_t order, const T* v, cons
     for (int j = 0; j < kColumns && begin + j < order; j += kAtOnce) {
       T* const panel = Panel(begin).Rows(0, j);
       const RankTwoChange<T, kAtOnce> change(v, w, begin + j);
-      const Factors<T, kAtOnce> factors(x + begin + j);
+      const ColumnFactors<T, kAtOnce> factors(x + begin + j);
       if (square > 0) {
         DotProducts<T, kAtOnce> products;
         AddProductOfRows({0, square}, panel, kSteps, factors, change, x, y, products);

@@ -12,7 +12,7 @@ constexpr int kAtOnce = kBandUnit;
 template <class T>
 void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride, const T* x, T* y) {
   for (int j = 0; j < columns; j += kAtOnce, a += kAtOnce * stride) {
-    const Factors<T, kAtOnce> factors(x + j);
+    const ColumnFactors<T, kAtOnce> factors(x + j);
     for (std::int64_t i = 0; i < rows; i += kElements<T>) {
       SumOfMultiples<T> sum;
       Unroll<kAtOnce>([&](auto l) { sum.Add(LoadElements(a + i + l * stride), factors[l]); });
@@ -128,7 +128,8 @@ class Chase {
       const int below = j + kAtOnce;
       DotProducts<T, kAtOnce> products;
       AddProductOfRows({0, band_ - below}, corner + kAtOnce, {a_.Stride(), kElements<T>},
-                       Factors<T, kAtOnce>(v + j), NoChange<T>(), v + below, w_ + below, products);
+                       ColumnFactors<T, kAtOnce>(v + j), NoChange<T>(), v + below, w_ + below,
+                       products);
       products.AddTo(w_ + j);
     }
   }
@@ -157,7 +158,7 @@ class Chase {
   void ApplyToColumns(T* b, const T* v, T tauOfNext) const {
     T numbers[kAtOnce];
     std::transform(v, v + kAtOnce, numbers, Conj<T>);
-    const Factors<T, kAtOnce> ofW(numbers);
+    const ColumnFactors<T, kAtOnce> ofW(numbers);
     DotProducts<T, kAtOnce> products;
     for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
       const Addend<T> w(w_ + i);
@@ -172,7 +173,7 @@ class Chase {
     std::fill_n(numbers, kAtOnce, T(0));
     products.AddTo(numbers);
     for (T& x : numbers) x = -Conj(tauOfNext * x);
-    const Factors<T, kAtOnce> ofNext(numbers);
+    const ColumnFactors<T, kAtOnce> ofNext(numbers);
     for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
       const Addend<T> next(next_ + i);
       Unroll<kAtOnce>([&](auto j) {
