@@ -1,5 +1,7 @@
 #include "lapack/reduction/packed_triangle.h"
 
+#include "gemm/registers.h"
+
 namespace qlapack {
 namespace {
 
@@ -7,19 +9,23 @@ namespace {
 template <int Vectors, int Columns, class T>
 void SubtractRows(const T* l, std::int64_t lStep,
                   const T (&factors)[PackedVectors<T>::kMost][Columns], int depth, T* a) {
-  SumOfMultiples<T> sums[Vectors][Columns];
+  constexpr int kNumbers = Columns * kParts<T>;
+  Wide<Real<T>> sums[Vectors][kNumbers] = {};
   for (int k = 0; k < depth; ++k) {
     Wide<Real<T>> rows[Vectors];
     Unroll<Vectors>([&](auto i) { rows[i] = LoadElements(l + i * lStep + k * kElements<T>); });
-    Unroll<Columns>([&](auto j) {
-      const Factor<T> factor(factors[k][j]);
-      Unroll<Vectors>([&](auto i) { sums[i][j].Add(rows[i], factor); });
+    const Factors<Real<T>, kNumbers> numbers(reinterpret_cast<const Real<T>*>(factors[k]));
+    Unroll<kNumbers>([&](auto j) {
+      Unroll<Vectors>(
+          [&](auto i) { sums[i][j] = numbers.template AddProduct<j>(sums[i][j], rows[i]); });
     });
   }
   Unroll<Vectors>([&](auto i) {
     Unroll<Columns>([&](auto j) {
       T* const to = a + (i * Columns + j) * kElements<T>;
-      StoreElements(to, LoadElements(to) - sums[i][j].Total());
+      Wide<Real<T>> sum = sums[i][j * kParts<T>];
+      if constexpr (kIsComplex<T>) sum += TimesI<Real<T>>(sums[i][j * 2 + 1]);
+      StoreElements(to, LoadElements(to) - sum);
     });
   });
 }
