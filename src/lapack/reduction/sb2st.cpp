@@ -154,18 +154,29 @@ class Chase {
     return tauOfNext;
   }
 
+  /// Where neighbouring columns begin.
+  struct Columns {
+    Columns(T* first, std::int64_t stride) {
+      for (int j = 0; j < kAtOnce; ++j) each[j] = first + j * stride;
+    }
+    T* each[kAtOnce];
+  };
+
   /// B := G^H (B + w v^H) for some columns.
   void ApplyToColumns(T* b, const T* v, T tauOfNext) const {
     T numbers[kAtOnce];
     std::transform(v, v + kAtOnce, numbers, Conj<T>);
     const ColumnFactors<T, kAtOnce> ofW(numbers);
     DotProducts<T, kAtOnce> products;
-    for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
-      const Addend<T> w(w_ + i);
-      const typename DotProducts<T, kAtOnce>::Partner partner(LoadElements(next_ + i));
+    const Columns columns(b, a_.Stride());
+    const std::int64_t rows = rows_;
+    const T *const w = w_, *const next = next_;
+    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+      const Addend<T> part(w + i);
+      const typename DotProducts<T, kAtOnce>::Partner partner(LoadElements(next + i));
       Unroll<kAtOnce>([&](auto j) {
-        T* const at = b + i + j * a_.Stride();
-        const auto sum = w.AddTo(LoadElements(at), ofW[j]);
+        T* const at = columns.each[j] + i;
+        const auto sum = part.AddTo(LoadElements(at), ofW[j]);
         StoreElements(at, sum);
         products.template Add<j>(sum, partner);
       });
@@ -174,11 +185,11 @@ class Chase {
     products.AddTo(numbers);
     for (T& x : numbers) x = -Conj(tauOfNext * x);
     const ColumnFactors<T, kAtOnce> ofNext(numbers);
-    for (std::int64_t i = 0; i < rows_; i += kElements<T>) {
-      const Addend<T> next(next_ + i);
+    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+      const Addend<T> part(next + i);
       Unroll<kAtOnce>([&](auto j) {
-        T* const at = b + i + j * a_.Stride();
-        StoreElements(at, next.AddTo(LoadElements(at), ofNext[j]));
+        T* const at = columns.each[j] + i;
+        StoreElements(at, part.AddTo(LoadElements(at), ofNext[j]));
       });
     }
   }
