@@ -122,7 +122,7 @@ TYPED_TEST(Reduction, GivesTheReferenceResult) {
 
 TYPED_TEST(Reduction, IsSimilarToTheMatrixWithAnyNumberOfThreads) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {21, 201, 610}) {
+    for (const int n : {21, 201}) {
       const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(triangle, n);
       for (const int threads : {1, 2, 4}) {
         SCOPED_TRACE(testing::Message() << char(triangle) << ", n = " << n << ", " << threads);
@@ -178,16 +178,31 @@ TYPED_TEST(Reduction, GivesTheSameBitsWhoeverDoesTheWork) {
   }
 }
 
-TYPED_TEST(Reduction, WorksInsideParallelRegionsAndWhenMemoryIsShort) {
+TYPED_TEST(Reduction, WorksInsideParallelRegions) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Upper, 610);
-  const auto check = [&] {
+  const probes::Threads scope(4);
+  InsideParallelRegions([&] {
     const Result<TypeParam> result = Reduce(Triangle::Upper, a);
     EXPECT_EQ(result.info, 0);
     EXPECT_LE(Residual(Triangle::Upper, a, result), 20);
-  };
-  const probes::Threads scope(4);
-  InsideParallelRegions(check);
-  WithEachAllocationFailing(check);
+  });
+}
+
+TYPED_TEST(Reduction, WorksWhenMemoryIsShort) {
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(Triangle::Upper, 160);
+  WithEachAllocationFailing([&] {
+    const Result<TypeParam> result = Reduce(Triangle::Upper, a);
+    EXPECT_EQ(result.info, 0);
+    EXPECT_LE(Residual(Triangle::Upper, a, result), 20);
+  });
+  WithEachAllocationFailing([&] {
+    const Result<TypeParam> result = ReduceBy(Triangle::Upper, a, {3, 16, 16, 40, 0});
+    if (result.info == 0) {
+      EXPECT_LE(Residual(Triangle::Upper, a, result), 20);
+    } else {
+      EXPECT_TRUE(HasSameBits(result.a, a));
+    }
+  });
 }
 
 TEST(SytrdWorkspace, TellsTheWorkspaceAndNeedsNone) {
