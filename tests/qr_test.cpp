@@ -47,6 +47,8 @@ template <class T>
 Factored<T> Factor(const Routine<T>& routine, fortran::QrfCall<T>* call, TestMatrix<T> a) {
   const int least = std::max(1, routine.isRow ? a.rows : a.columns);
   std::vector<T> tau(std::max(1, std::min(a.rows, a.columns))), work(least);
+  // The installed BLAS reads on after the last element of a strided vector, here of a row.
+  a.data.reserve(a.data.size() + 16 * std::int64_t{a.ld});
   int info = -1;
   call(&a.rows, &a.columns, a.data.data(), &a.ld, tau.data(), work.data(), &least, &info);
   EXPECT_EQ(info, 0);
