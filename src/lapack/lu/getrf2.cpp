@@ -5,6 +5,7 @@
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/tiny.h"
 #include "tiles/matrix.h"
+#include "tiles/trsm.h"
 #include "tiles/view.h"
 
 namespace qlapack {
@@ -102,10 +103,35 @@ int Getrf2Alone(const LuPanel<T>& matrix, ThreadBudget budget) {
   return info;
 }
 
+/// A panel's strips pass by all columns behind them, which is too much where many are left. So a
+/// wide matrix is split in two, and the right part brought up to date by products of all threads.
+template <class T>
+int FactorInHalves(const LuPanel<T>& matrix, ThreadBudget budget) {
+  const View<T> a = {matrix.a, matrix.rows, matrix.columns, matrix.lda};
+  const int head = a.columns / 2, tail = a.columns - head, below = a.rows - head;
+  const View<T> corner = a.Block(0, 0, head, head), u = a.Block(0, head, head, tail);
+  const View<T> rest = a.Block(head, head, below, tail);
+  const int one = 1;
+
+  const int infoOfHead =
+      Getrf2TeamThread(LuPanel<T>{a.rows, head, a.data, a.ld, matrix.ipiv}, budget);
+  Laswp(&tail, u.data, &a.ld, &one, &head, matrix.ipiv, &one);
+  SolveTriangular(Triangle::Lower, Op::None, Diagonal::Unit, head, tail, corner.data, a.ld, u.data,
+                  a.ld);
+  MultiplyOnAllThreads(T(-1), a.Block(head, 0, below, head), u, T(1), rest);
+  int* const ipiv = matrix.ipiv + head;
+  const int infoOfTail = Getrf2TeamThread(LuPanel<T>{below, tail, rest.data, a.ld, ipiv}, budget);
+  Laswp(&head, a.Block(head, 0, below, head).data, &a.ld, &one, &tail, ipiv, &one);
+  for (int i = 0; i < tail; ++i) ipiv[i] += head;
+  return infoOfHead != 0 || infoOfTail == 0 ? infoOfHead : head + infoOfTail;
+}
+
 template <class T>
 int Getrf2TeamThread(const LuPanel<T>& matrix, ThreadBudget budget) {
+  constexpr int kWidestPanel = 400;
   const int members = TeamForTall<T>(matrix.rows, matrix.columns, budget.threads);
   if (members <= 1 || matrix.rows <= matrix.columns) return Getrf2Alone(matrix, budget);
+  if (matrix.columns > kWidestPanel) return FactorInHalves(matrix, budget);
   const LuRoom<T> room(members, matrix.rows, matrix.columns);
   if (!room.IsAllocated()) {
     OrvInform(
