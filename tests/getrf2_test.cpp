@@ -202,7 +202,8 @@ TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
                                        {4, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
                                        {0, ThreadPolicyAll},   {-1, ThreadPolicyTuned}};
   ASSERT_GT(TeamForTall<T>(kManyRows<T>, 100, 8), 1);
-  for (const auto& [m, n] : {std::pair{kManyRows<T>, 100}, {1000, 1}, {50, 50}, {20, 30}}) {
+  for (const auto& [m, n] :
+       {std::pair{kManyRows<T>, 100}, {kManyRows<T>, 450}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
     for (const ThreadBudget budget : kBudgets) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
