@@ -1,233 +1,108 @@
 #include "lapack/orthogonal/org_workspace.h"
 
 #include <algorithm>
-#include <iterator>
 
-#include "frame/element.h"
-#include "frame/tuning.h"
+#include "frame/workspace.h"
 
 namespace qlapack {
 namespace {
 
-/// What is assumed of a call that forms Q by panels of reflectors.
-struct OrgSettings {
-  int blockSize;      ///< the reflectors of a panel
-  int threads;        ///< the thread count that suits the size, at most those available
-  int slots;          ///< how many panels may be ready at once
-  bool packs;         ///< keeps reflectors packed for the matrix product
-  bool isTransposed;  ///< forms the adjoint of Q, and turns it over at the end
-};
-
 constexpr int kThreads[] = {24, 48, 96};
-constexpr int kKeys = std::size(kThreads);
-
-/// What measured best up to this number of columns, by thread count, on machines with 24 to 96
-/// AArch64 cores.
-struct Setting {
-  int blockSize;
-  int threads;
-};
-using Measured = UpTo<Setting[kKeys]>;
 
 // clang-format off
-constexpr Measured kSingle[] = {
-  {200, {{32, 20}, {32, 20}, {32, 20}}},
-  {300, {{32, 20}, {32, 20}, {32, 20}}},
-  {400, {{32, 20}, {32, 20}, {32, 20}}},
-  {500, {{32, 20}, {32, 20}, {32, 24}}},
-  {600, {{32, 20}, {32, 20}, {32, 24}}},
-  {800, {{32, 24}, {48, 32}, {32, 24}}},
-  {1000, {{32, 24}, {48, 32}, {32, 48}}},
-  {1500, {{48, 24}, {32, 48}, {32, 96}}},
-  {2000, {{64, 24}, {32, 48}, {48, 96}}},
-  {2500, {{80, 24}, {48, 48}, {48, 96}}},
-  {3000, {{96, 24}, {48, 48}, {48, 96}}},
-  {4000, {{80, 24}, {64, 48}, {32, 96}}},
-  {5000, {{96, 24}, {80, 48}, {32, 96}}},
-  {6000, {{112, 24}, {96, 48}, {32, 96}}},
-  {7000, {{128, 24}, {112, 48}, {32, 96}}},
-  {8000, {{144, 24}, {128, 48}, {32, 96}}},
-  {9000, {{112, 24}, {144, 48}, {64, 96}}},
-  {10000, {{128, 24}, {96, 48}, {96, 96}}},
-  {12000, {{96, 24}, {80, 48}, {96, 64}}},
-  {15000, {{112, 24}, {96, 48}, {112, 64}}},
-  {18000, {{128, 24}, {96, 48}, {112, 80}}},
-  {20000, {{120, 24}, {96, 48}, {120, 80}}},
-  {25000, {{136, 24}, {120, 48}, {120, 96}}},
-  {30000, {{140, 24}, {120, 48}, {112, 96}}},
-  {35000, {{140, 24}, {128, 48}, {112, 96}}},
-  {40000, {{136, 24}, {128, 48}, {112, 96}}},
-  {50000, {{288, 24}, {144, 48}, {192, 96}}},
-};
-constexpr Measured kDouble[] = {
-  {200, {{24, 16}, {24, 16}, {24, 16}}},
-  {300, {{24, 16}, {24, 16}, {24, 16}}},
-  {400, {{24, 16}, {24, 16}, {24, 24}}},
-  {500, {{16, 24}, {24, 24}, {24, 24}}},
-  {600, {{16, 24}, {24, 24}, {32, 24}}},
-  {800, {{24, 24}, {24, 24}, {32, 24}}},
-  {1000, {{32, 24}, {16, 48}, {24, 96}}},
-  {1500, {{48, 24}, {24, 48}, {24, 96}}},
-  {2000, {{64, 24}, {32, 48}, {16, 96}}},
-  {2500, {{48, 24}, {40, 48}, {16, 96}}},
-  {3000, {{56, 24}, {48, 48}, {24, 96}}},
-  {4000, {{72, 24}, {40, 48}, {24, 96}}},
-  {5000, {{64, 24}, {48, 48}, {24, 96}}},
-  {6000, {{72, 24}, {48, 48}, {48, 96}}},
-  {7000, {{72, 24}, {64, 48}, {48, 96}}},
-  {8000, {{80, 24}, {72, 48}, {56, 96}}},
-  {9000, {{88, 24}, {56, 48}, {64, 96}}},
-  {10000, {{96, 24}, {88, 48}, {80, 96}}},
-  {12000, {{72, 24}, {64, 48}, {48, 96}}},
-  {15000, {{84, 24}, {68, 48}, {64, 96}}},
-  {18000, {{92, 24}, {88, 48}, {64, 96}}},
-  {20000, {{112, 24}, {88, 48}, {72, 96}}},
-  {25000, {{104, 24}, {80, 48}, {88, 96}}},
-  {30000, {{116, 24}, {96, 48}, {88, 96}}},
-  {35000, {{112, 24}, {96, 48}, {88, 96}}},
-  {40000, {{112, 24}, {112, 48}, {96, 96}}},
-  {50000, {{112, 24}, {112, 48}, {96, 96}}},
-};
-constexpr Measured kComplexSingle[] = {
-  {200, {{16, 20}, {24, 20}, {24, 20}}},
-  {300, {{16, 20}, {24, 20}, {24, 20}}},
-  {400, {{16, 20}, {24, 20}, {24, 20}}},
-  {500, {{16, 24}, {24, 24}, {24, 24}}},
-  {600, {{16, 24}, {24, 24}, {24, 24}}},
-  {800, {{24, 24}, {24, 32}, {24, 32}}},
-  {1000, {{32, 24}, {16, 48}, {24, 40}}},
-  {1500, {{48, 24}, {24, 48}, {24, 96}}},
-  {2000, {{40, 24}, {32, 48}, {16, 96}}},
-  {2500, {{48, 24}, {40, 48}, {16, 96}}},
-  {3000, {{56, 24}, {48, 48}, {24, 96}}},
-  {4000, {{72, 24}, {40, 48}, {32, 96}}},
-  {5000, {{64, 24}, {48, 48}, {32, 96}}},
-  {6000, {{72, 24}, {56, 48}, {48, 96}}},
-  {7000, {{88, 24}, {64, 48}, {48, 96}}},
-  {8000, {{80, 24}, {72, 48}, {64, 96}}},
-  {9000, {{80, 24}, {56, 48}, {56, 96}}},
-  {10000, {{96, 24}, {88, 48}, {80, 96}}},
-  {12000, {{96, 24}, {64, 48}, {48, 96}}},
-  {15000, {{96, 24}, {64, 48}, {56, 96}}},
-  {18000, {{92, 24}, {88, 48}, {56, 96}}},
-  {20000, {{112, 24}, {88, 48}, {56, 96}}},
-  {25000, {{104, 24}, {80, 48}, {64, 96}}},
-  {30000, {{116, 24}, {96, 48}, {64, 96}}},
-  {35000, {{112, 24}, {96, 48}, {80, 96}}},
-  {40000, {{116, 24}, {112, 48}, {72, 96}}},
-  {50000, {{132, 24}, {112, 48}, {96, 96}}},
-};
-constexpr Measured kComplexDouble[] = {
-  {200, {{12, 24}, {12, 40}, {12, 20}}},
-  {300, {{12, 24}, {12, 40}, {12, 24}}},
-  {400, {{12, 24}, {12, 40}, {12, 24}}},
-  {500, {{16, 24}, {12, 48}, {12, 24}}},
-  {600, {{20, 24}, {12, 48}, {12, 96}}},
-  {800, {{24, 24}, {12, 48}, {12, 96}}},
-  {1000, {{28, 24}, {16, 48}, {12, 96}}},
-  {1500, {{28, 24}, {24, 48}, {12, 96}}},
-  {2000, {{40, 24}, {32, 48}, {16, 96}}},
-  {2500, {{32, 24}, {24, 48}, {20, 96}}},
-  {3000, {{36, 24}, {28, 48}, {20, 96}}},
-  {4000, {{52, 24}, {36, 48}, {28, 96}}},
-  {5000, {{48, 24}, {44, 48}, {36, 96}}},
-  {6000, {{60, 24}, {56, 48}, {44, 96}}},
-  {7000, {{56, 24}, {44, 48}, {52, 96}}},
-  {8000, {{52, 24}, {52, 48}, {60, 96}}},
-  {9000, {{60, 24}, {56, 48}, {60, 96}}},
-  {10000, {{52, 24}, {48, 48}, {60, 96}}},
-  {12000, {{80, 24}, {52, 48}, {40, 96}}},
-  {15000, {{100, 24}, {60, 48}, {44, 96}}},
-  {18000, {{92, 24}, {60, 48}, {48, 96}}},
-  {20000, {{100, 24}, {72, 48}, {52, 96}}},
-  {25000, {{100, 24}, {64, 48}, {52, 96}}},
-  {30000, {{100, 24}, {72, 48}, {64, 96}}},
-  {35000, {{120, 24}, {84, 48}, {68, 96}}},
-  {40000, {{144, 24}, {104, 48}, {72, 96}}},
-  {50000, {{144, 24}, {144, 48}, {72, 96}}},
+constexpr PanelWidths<3> kWidths[] = {
+  {  400, {{ 32,  32,  32}, { 24,  24,  24}, { 16,  24,  24}, { 12,  12,  12}}},
+  {  500, {{ 32,  32,  32}, { 16,  24,  24}, { 16,  24,  24}, { 16,  12,  12}}},
+  {  600, {{ 32,  32,  32}, { 16,  24,  32}, { 16,  24,  24}, { 20,  12,  12}}},
+  {  800, {{ 32,  48,  32}, { 24,  24,  32}, { 24,  24,  24}, { 24,  12,  12}}},
+  { 1000, {{ 32,  48,  32}, { 32,  16,  24}, { 32,  16,  24}, { 28,  16,  12}}},
+  { 1500, {{ 48,  32,  32}, { 48,  24,  24}, { 48,  24,  24}, { 28,  24,  12}}},
+  { 2000, {{ 64,  32,  48}, { 64,  32,  16}, { 40,  32,  16}, { 40,  32,  16}}},
+  { 2500, {{ 80,  48,  48}, { 48,  40,  16}, { 48,  40,  16}, { 32,  24,  20}}},
+  { 3000, {{ 96,  48,  48}, { 56,  48,  24}, { 56,  48,  24}, { 36,  28,  20}}},
+  { 4000, {{ 80,  64,  32}, { 72,  40,  24}, { 72,  40,  32}, { 52,  36,  28}}},
+  { 5000, {{ 96,  80,  32}, { 64,  48,  24}, { 64,  48,  32}, { 48,  44,  36}}},
+  { 6000, {{112,  96,  32}, { 72,  48,  48}, { 72,  56,  48}, { 60,  56,  44}}},
+  { 7000, {{128, 112,  32}, { 72,  64,  48}, { 88,  64,  48}, { 56,  44,  52}}},
+  { 8000, {{144, 128,  32}, { 80,  72,  56}, { 80,  72,  64}, { 52,  52,  60}}},
+  { 9000, {{112, 144,  64}, { 88,  56,  64}, { 80,  56,  56}, { 60,  56,  60}}},
+  {10000, {{128,  96,  96}, { 96,  88,  80}, { 96,  88,  80}, { 52,  48,  60}}},
+  {12000, {{ 96,  80,  96}, { 72,  64,  48}, { 96,  64,  48}, { 80,  52,  40}}},
+  {15000, {{112,  96, 112}, { 84,  68,  64}, { 96,  64,  56}, {100,  60,  44}}},
+  {18000, {{128,  96, 112}, { 92,  88,  64}, { 92,  88,  56}, { 92,  60,  48}}},
+  {20000, {{120,  96, 120}, {112,  88,  72}, {112,  88,  56}, {100,  72,  52}}},
+  {25000, {{136, 120, 120}, {104,  80,  88}, {104,  80,  64}, {100,  64,  52}}},
+  {30000, {{140, 120, 112}, {116,  96,  88}, {116,  96,  64}, {100,  72,  64}}},
+  {35000, {{140, 128, 112}, {112,  96,  88}, {112,  96,  80}, {120,  84,  68}}},
+  {40000, {{136, 128, 112}, {112, 112,  96}, {116, 112,  72}, {144, 104,  72}}},
+  {50000, {{288, 144, 192}, {112, 112,  96}, {132, 112,  96}, {144, 144,  72}}},
 };
 // clang-format on
 
-/// Where it pays to have so many panels ready at once: for `from` to `to` columns.
-struct Window {
-  int from;
-  int to;
-};
-
-/// By thread count, each with as many slots as the count says; elsewhere, and for columns longer
-/// than `longest`, there are three.
-struct Windows {
+/// By thread count, from and up to how many columns each thread had a panel of its own, if these
+/// were no longer than `longest`. Elsewhere there were no more than three panels at once.
+struct OwnPanels {
   int longest;
-  Window byThreads[kKeys];
+  int from[3];
+  int to[3];
 };
-constexpr int kShortWindow = 3;
+template <class T>
+constexpr OwnPanels kOwnPanels =
+    PerPrecision<T>(OwnPanels{40000, {801, 1001, 1001}, {8000, 10000, 10000}},
+                    OwnPanels{20000, {401, 801, 801}, {4000, 10000, 10000}},
+                    OwnPanels{20000, {401, 801, 1001}, {2000, 10000, 5000}},
+                    OwnPanels{12000, {0, 401, 501}, {2000, 5000, 9000}});
 
 template <class T>
-constexpr Windows kWindows =
-    PerPrecision<T>(Windows{40000, {{801, 8000}, {1001, 10000}, {1001, 10000}}},
-                    Windows{20000, {{401, 4000}, {801, 10000}, {801, 10000}}},
-                    Windows{20000, {{401, 2000}, {801, 10000}, {1001, 5000}}},
-                    Windows{12000, {{0, 2000}, {401, 5000}, {501, 9000}}});
-
-template <class T>
-bool PacksReflectors(int order, int threads) {
-  if constexpr (kIsComplex<T>) return true;
-  return order > (threads <= 48 ? 2999 : PerPrecision<T>(14999, 6999, 0, 0));
+std::int64_t PanelsAtOnce(int length, int columns, int threads) {
+  const OwnPanels& own = kOwnPanels<T>;
+  const std::size_t t = ThresholdIndex(kThreads, threads);
+  const bool isOwn = length <= own.longest && columns >= own.from[t] && columns <= own.to[t];
+  return isOwn ? kThreads[t] : 3;
 }
 
+/// Whether reflectors are also kept as the matrix product reads them.
 template <class T>
-bool IsTransposed(int order, int threads) {
-  return order > PerPrecision<T>(1000, 400, 400, threads <= 48 ? 200 : 400);
-}
-
-template <class T>
-OrgSettings OrgTune(bool isRow, int length, int columns, int threads) {
-  constexpr auto kTable = PerPrecision<T>(&kSingle, &kDouble, &kComplexSingle, &kComplexDouble);
-  const std::size_t key = ThresholdIndex(kThreads, threads);
-  const Setting& found = SettingFor(*kTable, columns)[key];
-  const bool isSquare = length == columns;
-  const Windows& windows = kWindows<T>;
-  const auto& [from, to] = windows.byThreads[key];
-  const bool isWide = length <= windows.longest && columns >= from && columns <= to;
-
-  // The tables of the row factorizations differ in a single number.
-  const bool isOddOne =
-      isRow && std::is_same_v<T, double> && columns > 12000 && columns <= 15000 && key == 1;
-  return {isOddOne ? 72 : found.blockSize, std::min(threads, found.threads),
-          isWide ? kThreads[key] : kShortWindow,
-          kIsComplex<T> || (isSquare && PacksReflectors<T>(columns, threads)),
-          isRow && isSquare && IsTransposed<T>(columns, threads)};
+bool PacksReflectors(int length, int columns, int threads) {
+  const int most = threads <= 48 ? 2999 : PerPrecision<T>(14999, 6999, 0, 0);
+  return kIsComplex<T> || (length == columns && columns > most);
 }
 
 }  // namespace
 
 template <class T>
 std::int64_t OrgWorkspace(bool isRow, int length, int columns, int k, int threads) {
-  constexpr int kFewColumns = 59;
-  constexpr std::int64_t kEachColumn = 32;
-  const std::int64_t least = kEachColumn * std::max(1, columns);
-  if (threads <= 1 || k == 0 || columns <= kFewColumns) return least;
-  const OrgSettings settings = OrgTune<T>(isRow, length, columns, threads);
-  if (columns <= settings.blockSize) return least;
+  const std::int64_t least = std::int64_t{32} * std::max(1, columns);
+  if (threads <= 1 || k == 0 || columns < 60) return least;
+
+  // The tables of the row factorizations differ in a single number.
+  const bool isOddOne = std::is_same_v<T, double> && isRow && columns > 12000 && columns <= 15000 &&
+                        threads > 24 && threads <= 48;
+  const std::int64_t nb = isOddOne ? 72 : PanelWidth<T>(kThreads, kWidths, columns, threads);
+  if (columns <= nb) return least;
 
   constexpr std::int64_t kUnit = 64 / sizeof(T);
   const auto roundUp = [](std::int64_t count) { return (count + kUnit - 1) / kUnit * kUnit; };
-  const std::int64_t nb = settings.blockSize;
   const std::int64_t tile = roundUp(nb) * nb;
   const std::int64_t panels = (k + nb - 1) / nb;
   const std::int64_t blocks = panels + (columns - k + nb - 1) / nb;
-  const std::int64_t team = std::min<std::int64_t>(settings.threads, blocks);
-  const std::int64_t slots = std::min({panels, team, std::int64_t{settings.slots}});
-  const bool isJoined = isRow && !settings.packs && settings.slots >= std::min(panels, team);
+  const std::int64_t useful = std::min<std::int64_t>(panels, std::min(threads, 96));
+  const std::int64_t ready = std::min(useful, PanelsAtOnce<T>(length, columns, threads));
+  const bool packs = PacksReflectors<T>(length, columns, threads);
 
-  std::int64_t count = (blocks + (isJoined ? slots : panels)) * tile;
-  for (std::int64_t slot = 0; slot < slots; ++slot) {
-    const std::int64_t rows = length - slot * nb;
-    count += settings.packs ? tile + 2 * roundUp(rows * nb)
-             : isRow        ? roundUp(roundUp(nb) * rows)
-                            : roundUp(rows) * nb;
+  // A product for each block of columns, and a factor T for each panel or each that is ready.
+  const bool sharesFactors = isRow && !packs && ready == useful;
+  std::int64_t count = (blocks + (sharesFactors ? ready : panels)) * tile;
+  for (std::int64_t panel = 0; panel < ready; ++panel) {
+    const std::int64_t rows = length - panel * nb;
+    count += packs   ? tile + 2 * roundUp(rows * nb)
+             : isRow ? roundUp(roundUp(nb) * rows)
+                     : roundUp(rows) * nb;
   }
-  if (!settings.isTransposed) return count;
+
+  // Large square matrices were turned over, by all threads.
+  const int mostInPlace = PerPrecision<T>(1000, 400, 400, threads <= 48 ? 200 : 400);
+  if (!isRow || length != columns || columns <= mostInPlace) return count;
   return std::max(count, std::int64_t{columns} * std::min(columns, threads));
 }
 
