@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "gemm/operand.h"
+#include "vectors/simd.h"
 #include "vectors/vector_tile.h"
 
 namespace qlapack {
@@ -22,12 +23,16 @@ void CopyPanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
 /// Packs a panel of `Width` lines, each of which lies in one piece.
 template <int Width, class T>
 void TransposePanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
-  constexpr int kSize = VectorTile<T>::kSize;
-  static_assert(Width % kSize == 0);
+  constexpr int kMostBytes = (Width & -Width) * sizeof(T);  // so that whole tiles make a panel
+  using Tile = VectorTile<T, std::min(kVectorBytes, kMostBytes)>;
+  constexpr std::int64_t kLine = 64 / sizeof(T);
   std::int64_t p = 0;
-  for (; p + kSize <= steps; p += kSize) {
-    for (int i = 0; i < Width; i += kSize) {
-      VectorTile<T>::Transpose(source + p + i * ld, ld, panel + p * Width + i, Width);
+  for (; p + Tile::kSize <= steps; p += Tile::kSize) {
+    if (p % kLine == 0) {  // The lines of the next panel aren't fetched ahead either.
+      for (int i = Width; i < 2 * Width; ++i) __builtin_prefetch(source + p + i * ld);
+    }
+    for (int i = 0; i < Width; i += Tile::kSize) {
+      Tile::Transpose(source + p + i * ld, ld, panel + p * Width + i, Width);
     }
   }
   for (; p < steps; ++p) {
