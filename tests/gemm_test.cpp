@@ -154,6 +154,22 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
 
 // Half a rounding unit is lost when it is added to 1, but not two of them that were added up
 // before.
+// Small products copy a transposed A to a place of fixed size.
+TYPED_TEST(Gemm, GivesTheSameBitsForSmallProductsOfEverySize) {
+  using T = typename TypeParam::type;
+  std::mt19937 random(2);
+  std::uniform_real_distribution<float> next(-1, 1);
+  for (int m = 50; m < 160; m += 3) {
+    TestMatrix<T> a(m, m, m), b(m, 9, m);
+    Fill(a, [&] { return next(random); });
+    Fill(b, [&] { return next(random); });
+    TestMatrix<T> direct(m, 9, m, T(0)), packed = direct;
+    Multiply(kPackedNone, kTrans, kNoTrans, a, b, direct, T(1), T(1));
+    Multiply(kPackedA, kTrans, kNoTrans, a, b, packed, T(1), T(1));
+    EXPECT_TRUE(HasSameBits(direct, packed)) << m;
+  }
+}
+
 TYPED_TEST(Gemm, AddsUpBlocksOfFixedDepthByThemselves) {
   using T = typename TypeParam::type;
   using R = Real<T>;

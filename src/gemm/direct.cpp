@@ -164,7 +164,8 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
 
   // Blocks of A come in the order in which they lie in memory.
   const std::int64_t depth = std::min(kKc, a.depth);
-  const std::int64_t most = rows.Count() * depth <= kRoom
+  const std::int64_t wholeUnits = (rows.Count() + kUnit - 1) / kUnit * kUnit;
+  const std::int64_t most = wholeUnits * depth <= kRoom
                                 ? rows.Count()
                                 : kRoom / depth / DirectShape<T>::kRows * DirectShape<T>::kRows;
   std::int64_t count;
