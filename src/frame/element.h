@@ -63,7 +63,11 @@ T Conj(T x) {
 /// |Re x| + |Im x|, the size by which BLAS and LAPACK choose pivots.
 template <class T>
 Real<T> Abs1(T x) {
-  return std::abs(std::real(x)) + std::abs(std::imag(x));
+  if constexpr (kIsComplex<T>) {
+    return std::abs(x.real()) + std::abs(x.imag());
+  } else {
+    return std::abs(x);
+  }
 }
 
 /// One of four things, by precision: `PerPrecision<double>(s, d, c, z)` is d.

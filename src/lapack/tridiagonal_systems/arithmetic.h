@@ -6,20 +6,23 @@
 #include <cstdint>
 #include <limits>
 
-#include "vectors/simd.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 
-/// u - a v; between real numbers rounded once.
-template <class T>
-T SubtractProduct(T u, T a, T v) {
-  if constexpr (kIsComplex<T>) {
-    return u - a * v;
-  } else {
-    return Fma(-a, v, u);
-  }
+/// u - a v; each product of real numbers is rounded with the sum.
+template <class R>
+[[gnu::always_inline]] inline R SubtractProduct(R u, R a, R v) {
+  return Fma(-a, v, u);
+}
+template <class R>
+[[gnu::always_inline]] inline std::complex<R> SubtractProduct(std::complex<R> u, std::complex<R> a,
+                                                              std::complex<R> v) {
+  return {Fma(a.imag(), v.imag(), Fma(-a.real(), v.real(), u.real())),
+          Fma(-a.imag(), v.real(), Fma(-a.real(), v.imag(), u.imag()))};
 }
 
+/// x / y, where x isn't larger than y.
 template <class R>
 R Quotient(R x, R y) {
   return x / y;
@@ -30,11 +33,10 @@ R Quotient(R x, R y) {
 template <class R>
 std::complex<R> Quotient(std::complex<R> x, std::complex<R> y) {
   constexpr R kMost = sizeof(R) == 4 ? 0x1p50 : 0x1p500;
-  const auto isModerate = [](R size) { return size >= 1 / kMost && size <= kMost; };
-  if (!isModerate(Abs1(x)) || !isModerate(Abs1(y))) return x / y;
+  if (!(Abs1(x) >= 1 / kMost && Abs1(y) <= kMost)) return x / y;
   const R a = x.real(), b = x.imag(), c = y.real(), d = y.imag();
-  const R norm = c * c + d * d;
-  return {(a * c + b * d) / norm, (b * c - a * d) / norm};
+  const R norm = Fma(c, c, d * d);
+  return {Fma(a, c, b * d) / norm, Fma(b, c, -a * d) / norm};
 }
 
 /// 1 / 2^k for a normal number x between 2^k and 2^(k + 1).
@@ -53,7 +55,7 @@ class Divisor {
   explicit Divisor(T value) : value_(value) {}
 
   template <class X>
-  friend X operator/(X x, const Divisor& divisor) {
+  [[gnu::always_inline]] friend X operator/(X x, const Divisor& divisor) {
     return x / divisor.value_;
   }
 
@@ -75,15 +77,15 @@ class Divisor<std::complex<R>> {
     isModerate_ = size >= 1 / kMost && size <= kMost;
     const R scale = InversePowerOfTwo(size);
     const T near1 = value * scale;
-    norm_ = near1.real() * near1.real() + near1.imag() * near1.imag();
+    norm_ = Fma(near1.real(), near1.real(), near1.imag() * near1.imag());
     factor_ = near1 * scale;
   }
 
-  friend T operator/(T x, const Divisor& y) {
+  [[gnu::always_inline]] friend T operator/(T x, const Divisor& y) {
     if (!y.isModerate_) [[unlikely]]
       return x / y.value_;
     const R a = x.real(), b = x.imag(), c = y.factor_.real(), d = y.factor_.imag();
-    return {(a * c + b * d) / y.norm_, (b * c - a * d) / y.norm_};
+    return {Fma(a, c, b * d) / y.norm_, Fma(b, c, -a * d) / y.norm_};
   }
 
  private:
@@ -93,19 +95,43 @@ class Divisor<std::complex<R>> {
   bool isModerate_;
 };
 
+/// In double precision nothing overflows or vanishes, and the product with the reciprocal is
+/// rounded to the quotient.
+template <>
+class Divisor<std::complex<float>> {
+  using T = std::complex<float>;
+
+ public:
+  explicit Divisor(T value) {
+    const double real = value.real(), imag = value.imag();
+    const double scale = 1 / Fma(real, real, imag * imag);
+    real_ = real * scale;
+    imag_ = imag * scale;
+  }
+
+  [[gnu::always_inline]] friend T operator/(T x, const Divisor& y) {
+    const double a = x.real(), b = x.imag();
+    return {static_cast<float>(Fma(a, y.real_, b * y.imag_)),
+            static_cast<float>(Fma(b, y.real_, -a * y.imag_))};
+  }
+
+ private:
+  double real_, imag_;  ///< of the reciprocal, conjugated
+};
+
 /// A pivot for the unknowns of many columns: they are multiplied by its reciprocal, unless that is
 /// no normal number.
 template <class T>
 class SharedDivisor {
  public:
-  explicit SharedDivisor(T value) : value_(value), reciprocal_(Quotient(T(1), value)) {
+  explicit SharedDivisor(T value) : value_(value), reciprocal_(Reciprocal(value)) {
     constexpr Real<T> kLeast = std::numeric_limits<Real<T>>::min();
     const Real<T> size = Abs1(value);
     hasReciprocal_ = size >= kLeast && size <= 1 / kLeast;
   }
 
   template <class X>
-  friend X operator/(X x, const SharedDivisor& divisor) {
+  [[gnu::always_inline]] friend X operator/(X x, const SharedDivisor& divisor) {
     return divisor.hasReciprocal_ ? x * divisor.reciprocal_ : x / divisor.value_;
   }
 

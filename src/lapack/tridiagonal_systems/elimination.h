@@ -60,9 +60,9 @@ struct Elimination {
     const T next = interchanged ? in.nextDiagonal : row.beside;
     const T x = interchanged ? in.nextX : row.x;
     row = {SubtractProduct(interchanged ? row.beside : in.nextDiagonal, multiplier, next),
-           interchanged ? -multiplier * in.nextBeside : in.nextBeside,
+           interchanged ? SubtractProduct(T(0), multiplier, in.nextBeside) : in.nextBeside,
            SubtractProduct(interchanged ? row.x : in.nextX, multiplier, x),
-           FirstZero(row, i, pivot)};
+           atZeroPivot == AtZeroPivot::Stop ? 0 : FirstZero(row, i, pivot)};
     return {pivot, next, interchanged ? in.nextBeside : T(0), x, multiplier, interchanged};
   }
 

@@ -15,29 +15,59 @@
 namespace qlapack {
 namespace {
 
-/// Eliminates in the matrix and in B together, without work memory. Returns INFO.
+/// Eliminates in the matrix and in B together, row by row: the way for few equations, and without
+/// work memory. Returns INFO.
 template <class T>
 int EliminateWithColumns(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t ldb) {
-  const Elimination<T, AtZeroPivot::Stop> elimination = {n, dl, d, du, dl};
-  auto row = elimination.Start(0);
-  for (int i = 0; i < n - 1; ++i) {
-    const auto step = elimination.Solve(i, elimination.Read(i), row);
-    elimination.Write(i, step);
-    for (int j = 0; j < nrhs; ++j) {
-      T* const x = b + i + j * ldb;
-      if (step.interchanged) std::swap(x[0], x[1]);
-      if (step.multiplier != T(0)) x[1] = SubtractProduct(x[1], step.multiplier, x[0]);
+  T diagonal = d[0];  // of what is left of row i
+  for (std::int64_t i = 0; i < n - 1; ++i) {
+    const T below = dl[i], nextDiagonal = d[i + 1];
+    if (below == T(0)) {
+      if (diagonal == T(0)) return static_cast<int>(i) + 1;
+      diagonal = nextDiagonal;
+    } else if (Abs1(diagonal) >= Abs1(below)) {
+      const T multiplier = Quotient(below, diagonal);
+      diagonal = SubtractProduct(nextDiagonal, multiplier, du[i]);
+      if (i < n - 2) dl[i] = 0;
+      for (T* x = b + i; x < b + nrhs * ldb; x += ldb) {
+        x[1] = SubtractProduct(x[1], multiplier, x[0]);
+      }
+    } else {
+      const T multiplier = Quotient(diagonal, below);
+      diagonal = SubtractProduct(du[i], multiplier, nextDiagonal);
+      d[i] = below;
+      du[i] = nextDiagonal;
+      if (i < n - 2) {
+        dl[i] = du[i + 1];
+        du[i + 1] = SubtractProduct(T(0), multiplier, dl[i]);
+      }
+      for (T* x = b + i; x < b + nrhs * ldb; x += ldb) {
+        const T first = x[1];
+        x[1] = SubtractProduct(x[0], multiplier, first);
+        x[0] = first;
+      }
     }
+    d[i + 1] = diagonal;
   }
-  return elimination.Finish(row);
+  return diagonal == T(0) ? n : 0;
 }
 
 /// For one column of B. Returns INFO.
 template <class T>
 [[gnu::flatten]] int SolveOne(int n, T* dl, T* d, T* du, T* x) {
-  const int info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, nullptr, nullptr, x});
+  const int info = EliminateWithColumns(n, 1, dl, d, du, x, n);
   const GeneralFactors<T> upper = {n, nullptr, d, du, dl, nullptr};
-  if (info == 0) SolveColumn(UpperSweep<Op::None, T, Divisor<T>>(upper), x);
+  if (info == 0) {
+    Substitute<1>(UpperSweep<Op::None, T, Divisor<T>>(upper), {0, n}, Before::Zero, x, n);
+  }
+  return info;
+}
+
+/// The same for a long one, which threads share.
+template <class T>
+[[gnu::noinline]] int SolveLongOne(int n, T* dl, T* d, T* du, T* x) {
+  const int info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, nullptr, nullptr, x});
+  if (info == 0) SolveUpper<T>({n, nullptr, d, du, dl, nullptr}, 1, x, n);
   return info;
 }
 
@@ -65,7 +95,9 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid || *n == 0) return;
-  *info = *nrhs == 1 ? SolveOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);
+  *info = *nrhs != 1       ? SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb)
+          : *n > kFewSteps ? SolveLongOne(*n, dl, d, du, b)
+                           : SolveOne(*n, dl, d, du, b);
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64
     x1[j] = solved.x1;
     x2[j] = solved.x2;
   }
-  for (std::int64_t k = steps.begin; k < steps.end; ++k) {
+  const auto solve = [&](std::int64_t k) {
     const auto step = sweep.At(k);
     T* const row = b + sweep.Row(k);
     for (int j = 0; j < width; ++j) {
@@ -56,7 +56,10 @@ void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64
       x2[j] = x1[j];
       x1[j] = x;
     }
-  }
+  };
+  // The first two are apart, so that the others needn't ask whether there are steps before.
+  for (std::int64_t k = steps.begin; k < std::min<std::int64_t>(steps.end, 2); ++k) solve(k);
+  for (std::int64_t k = std::max<std::int64_t>(steps.begin, 2); k < steps.end; ++k) solve(k);
 }
 
 /// The same in a range of columns.

@@ -23,10 +23,13 @@ class UpperSweep {
   struct Step {
     Pivot pivot;
     T first, second;
+    std::int64_t solved;
 
     /// Takes x1 last: it is the one that the step has to wait for.
     T Solve(T b, T x1, T x2) const {
-      return SubtractProduct(SubtractProduct(b, second, x2), first, x1) / pivot;
+      if (solved > 1) b = SubtractProduct(b, second, x2);
+      if (solved > 0) b = SubtractProduct(b, first, x1);
+      return b / pivot;
     }
   };
 
@@ -38,7 +41,7 @@ class UpperSweep {
     const std::int64_t i = Row(k);
     constexpr int kLag = op == Op::None ? 0 : 1;  // U(i, i + 1) is du[i]
     return {Pivot(Coefficient(f_.d[i])), k > 0 ? Coefficient(f_.du[i - kLag]) : T(0),
-            k > 1 ? Coefficient(f_.du2[i - 2 * kLag]) : T(0)};
+            k > 1 ? Coefficient(f_.du2[i - 2 * kLag]) : T(0), k};
   }
 
  private:
