@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "lapack/cholesky/compact.h"
 #include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrf.h"
 #include "lapack/cholesky/potrf_tuning.h"
@@ -113,7 +114,9 @@ TYPED_TEST(Cholesky, PotrfFactorsMatricesOfEveryShapeAlone) {
     for (int n = 0; n <= 50; ++n) {
       Factorization<TypeParam>(triangle, n).Expect(lapack::Potrf<TypeParam>);
     }
-    Factorization<TypeParam>(triangle, 501).Expect(lapack::Potrf<TypeParam>);
+    for (const int n : {kFactorOrder<TypeParam>, 501}) {
+      Factorization<TypeParam>(triangle, n).Expect(lapack::Potrf<TypeParam>);
+    }
   }
 }
 

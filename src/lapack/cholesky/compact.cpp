@@ -36,28 +36,35 @@ class Compact {
     Wide<R> columns[kWidth][kVectors] = {};
   };
 
-  /// The distance of columns: an odd number of cache lines, or they would fall on each other in the
-  /// cache.
-  static constexpr int DistanceFor(int n) {
+  /// The room of a column with so many rows: an odd number of cache lines, or columns would fall on
+  /// each other in the cache.
+  static constexpr int RoomFor(int rows) {
     constexpr int kLine = 64 / sizeof(T);
-    return ((n + kRows + kLine - 1) / kLine | 1) * kLine;
+    return ((rows + kRows + kLine - 1) / kLine | 1) * kLine;
   }
-  /// Column j of L has nothing above row j, and column j of Y nothing below. So Y lies in the same
-  /// columns, some further on.
+  /// L begins with the first row of a panel. Y has nothing below its diagonal: with whole columns
+  /// it lies above L, in columns some further on.
+  static constexpr int FirstRow(int j) { return j / kWidth * kWidth; }
   static constexpr int kShift = 2 * kRows;
 
-  static_assert(sizeof(T) * DistanceFor(kFactorOrder<T>) * kFactorOrder<T> <= kStackBytes);
-  static_assert(sizeof(T) * DistanceFor(kInverseOrder<T>) * (kInverseOrder<T> + kShift) <=
-                kStackBytes);
+  static constexpr int RoomForFactor(int n) {
+    int room = 0;
+    for (int j = 0; j < n; ++j) room += RoomFor(n - FirstRow(j));
+    return room;
+  }
+  static_assert(sizeof(T) * RoomForFactor(kFactorOrder<T>) <= kStackBytes);
+  static_assert(sizeof(T) * RoomFor(kInverseOrder<T>) * (kInverseOrder<T> + kShift) <= kStackBytes);
 
  public:
-  Compact(const View<T>& a, T* room)
-      : a_(a), n_(a.rows), ld_(DistanceFor(n_)), l_(room), y_(room + kShift * ld_) {
-    a_.isAdjoint ? ReadLower() : ReadUpper();
-    // A panel is always whole.
-    for (int j = n_; j % kWidth != 0; ++j) {
-      Clear<kRows>(l_ + n_ / kWidth * kWidth + j * ld_);
+  Compact(const View<T>& a, T* room, bool isInverted) : a_(a), n_(a.rows) {
+    const int wholePanels = (n_ + kWidth - 1) / kWidth * kWidth;
+    for (int j = 0; j < wholePanels + (isInverted ? kShift : 0); ++j) {
+      const int first = isInverted ? 0 : FirstRow(j);
+      l_[j] = room - first;
+      room += RoomFor(n_ - first);
     }
+    a_.isAdjoint ? ReadLower() : ReadUpper();
+    for (int j = n_; j < wholePanels; ++j) Clear<kRows>(l_[j] + FirstRow(j));
   }
   void WriteBack() const { a_.isAdjoint ? WriteLower() : WriteUpper(); }
 
@@ -78,7 +85,7 @@ class Compact {
     for (int j = 0; j < n_; j += kWidth) {
       SetFactors<true>(l_, j, 0, j + kWidth);
       for (int c = 0; c < kWidth; ++c) {
-        reciprocals_[c] = j + c < n_ ? 1 / std::real(l_[(j + c) * (ld_ + 1)]) : 0;
+        reciprocals_[c] = j + c < n_ ? 1 / std::real(l_[j + c][j + c]) : 0;
       }
       for (int i = 0; i <= j; i += kRows) InvertRows(i, j);
     }
@@ -87,7 +94,7 @@ class Compact {
       for (int i = j / kRows * kRows; i < n_; i += kRows) MultiplyRows(i, j);
     }
     // Rounding may leave an imaginary part.
-    for (int j = 0; j < n_; ++j) l_[j * (ld_ + 1)] = std::real(l_[j * (ld_ + 1)]);
+    for (int j = 0; j < n_; ++j) l_[j][j] = std::real(l_[j][j]);
   }
 
  private:
@@ -156,9 +163,9 @@ class Compact {
       });
       const R reciprocalRoot = root * reciprocals[0];
       Unroll<kVectors>([&](auto v) {
-        StoreElements(l_ + j + v * kEach + (j + c) * ld_, x[v] * Broadcast(reciprocalRoot));
+        StoreElements(l_[j + c] + j + v * kEach, x[v] * Broadcast(reciprocalRoot));
       });
-      l_[(j + c) * (ld_ + 1)] = root * down;
+      l_[j + c][j + c] = root * down;
       reciprocals_[c] = reciprocalRoot * up;
       ++done;
       return true;
@@ -168,10 +175,10 @@ class Compact {
 
   /// The factors of the panel's columns in steps begin, ..., end - 1: its rows of x, conjugated.
   template <bool IsNegative>
-  void SetFactors(const T* x, int j, int begin, int end) {
+  void SetFactors(const T* const* x, int j, int begin, int end) {
     for (int k = begin; k < end; ++k) {
       for (int c = 0; c < kWidth; c += kEach) {
-        const Wide<R> factors = Conjugated<T>(LoadElements(x + j + c + k * ld_));
+        const Wide<R> factors = Conjugated<T>(LoadElements(x[k] + j + c));
         Store(factors_ + (k * kWidth + c) * kParts<T>, IsNegative ? -factors : factors);
       }
     }
@@ -179,10 +186,10 @@ class Compact {
   const T* FactorsOf(int k) const { return reinterpret_cast<const T*>(factors_) + k * kWidth; }
 
   /// Adds the products of rows of x, from i on, with the factors of steps begin, ..., end - 1.
-  void AddProducts(const T* x, int i, int begin, int end, Tile& tile) const {
+  void AddProducts(const T* const* x, int i, int begin, int end, Tile& tile) const {
     for (int k = begin; k < end; ++k) {
       Wide<R> rows[kVectors];
-      Unroll<kVectors>([&](auto v) { rows[v] = LoadElements(x + i + v * kEach + k * ld_); });
+      Unroll<kVectors>([&](auto v) { rows[v] = LoadElements(x[k] + i + v * kEach); });
       AddProduct<0>(rows, FactorsOf(k), tile);
     }
   }
@@ -210,14 +217,14 @@ class Compact {
     Tile tile;
     Unroll<kWidth>([&](auto c) {
       Unroll<kVectors>(
-          [&](auto v) { tile.columns[c][v] = LoadElements(l_ + i + v * kEach + (j + c) * ld_); });
+          [&](auto v) { tile.columns[c][v] = LoadElements(l_[j + c] + i + v * kEach); });
     });
     return tile;
   }
-  void Put(const Tile& tile, T* to, int i, int j) const {
+  void Put(const Tile& tile, T* const* to, int i, int j) const {
     Unroll<kWidth>([&](auto c) {
       Unroll<kVectors>(
-          [&](auto v) { StoreElements(to + i + v * kEach + (j + c) * ld_, tile.columns[c][v]); });
+          [&](auto v) { StoreElements(to[j + c] + i + v * kEach, tile.columns[c][v]); });
     });
   }
 
@@ -232,7 +239,7 @@ class Compact {
   void ReadLower() {
     const T* from = a_.data;
     for (int j = 0; j < n_; ++j, from += a_.ld + 1) {
-      T* const to = l_ + j * ld_;
+      T* const to = l_[j];
       Clear<kWidth>(to + j / kWidth * kWidth);
       int i = j;
       for (; i + kEach <= n_; i += kEach) StoreElements(to + i, LoadElements(from + i - j));
@@ -242,7 +249,7 @@ class Compact {
   void WriteLower() const {
     T* to = a_.data;
     for (int j = 0; j < n_; ++j, to += a_.ld + 1) {
-      const T* const from = l_ + j * ld_;
+      const T* const from = l_[j];
       int i = j;
       for (; i + kEach <= n_; i += kEach) StoreElements(to + i - j, LoadElements(from + i));
       StoreElements(to + i - j, n_ - i, LoadElements(from + i));
@@ -261,15 +268,16 @@ class Compact {
     for (std::int64_t i = 0; i < n_; i += kSquare) {
       for (std::int64_t j = i / kWidth * kWidth; j < n_; j += kSquare) {
         const T* from = a_.data + i + j * a_.ld;
-        T* const to = l_ + j + i * ld_;
+        T* const to = l_[i] + j;
+        const std::int64_t ld = l_[i + 1] - l_[i];
         if (j > i && j + kSquare <= n_) {
-          Square::Transpose(from, a_.ld, to, ld_);
+          Square::Transpose(from, a_.ld, to, ld);
         } else {
           EdgeTile edge;
           for (int c = 0; c < kSquare && j + c < n_; ++c, from += a_.ld) {
             Store(edge.columns[c], LoadElements(from, std::clamp<int>(j + c - i + 1, 0, kSquare)));
           }
-          Square::Transpose(edge.Data(), kEach, to, ld_);
+          Square::Transpose(edge.Data(), kEach, to, ld);
         }
       }
     }
@@ -277,13 +285,14 @@ class Compact {
   void WriteUpper() const {
     for (std::int64_t i = 0; i < n_; i += kSquare) {
       for (std::int64_t j = i; j < n_; j += kSquare) {
-        const T* const from = l_ + j + i * ld_;
+        const T* const from = l_[i] + j;
+        const std::int64_t ld = l_[i + 1] - l_[i];
         T* to = a_.data + i + j * a_.ld;
         if (j > i && j + kSquare <= n_) {
-          Square::Transpose(from, ld_, to, a_.ld);
+          Square::Transpose(from, ld, to, a_.ld);
         } else {
           EdgeTile edge;
-          Square::Transpose(from, ld_, edge.Data(), kEach);
+          Square::Transpose(from, ld, edge.Data(), kEach);
           for (int c = 0; c < kSquare && j + c < n_; ++c, to += a_.ld) {
             StoreElements(to, std::min<int>(j + c - i + 1, kSquare), Load(edge.columns[c]));
           }
@@ -294,16 +303,16 @@ class Compact {
 
   const View<T> a_;
   const int n_;
-  const std::int64_t ld_;
-  T* const l_;  // in the end the triangle of the inverse
-  T* const y_;
+  // The columns of L, in the end those of the inverse, and of Y.
+  T* l_[std::max(kFactorOrder<T>, kInverseOrder<T> + kShift) + kWidth];
+  T* const* const y_ = l_ + kShift;
   R factors_[(kFactorOrder<T> + kWidth) * kWidth * kParts<T>];  // of a panel
   R reciprocals_[kWidth];                                       // of its diagonal
 };
 
 /// Up to this order the plain loops are faster.
 template <class T>
-constexpr int kFew = kIsComplex<T> ? 7 : 12;
+constexpr int kFew = PerPrecision<T>(12, 12, 9, 10);
 
 }  // namespace
 
@@ -312,7 +321,7 @@ int FactorCompact(const View<T>& a) {
   if (a.rows <= kFew<T>) return FactorUnblocked(a);
   int info = 0;
   WithStackRoom<T>([&](T* room) {
-    Compact<T> copy(a, room);
+    Compact<T> copy(a, room, false);
     info = copy.ToFactor();
     copy.WriteBack();
   });
@@ -323,7 +332,7 @@ template <class T>
 void InvertCompact(const View<T>& u) {
   if (u.rows <= kFew<T>) return InvertUnblocked(u);
   WithStackRoom<T>([&](T* room) {
-    Compact<T> copy(u, room);
+    Compact<T> copy(u, room, true);
     copy.ToInverse();
     copy.WriteBack();
   });
