@@ -29,37 +29,52 @@ constexpr int kLines = std::max(RowGroup<T, 1>::kCount, 4);
 template <class T>
 constexpr int kVectors = kLines<T> / RowGroup<T, 1>::kCount;
 
-/// The unknowns of a leaf, which 16 registers hold for all these lines.
+/// The unknowns of a leaf, which 16 registers hold for all these lines, and those of the leaves for
+/// what is left over.
 template <class T>
 constexpr int kLeaf = 16 / kVectors<T>;
+template <class T>
+constexpr int kSmallLeaf = std::min(kLeaf<T>, 4);
 
-/// Solves for `count` unknowns from `first` on, with those in `known`. Unknown j of all lines
-/// stands at x + j kLines, and G in panels: -G(first + i, j) at g + j kLeaf + i, but 1 / G(j,j).
-template <bool IsForward, bool IsUnit, class T>
-void SolveLeaf(int first, int count, Range known, const T* g, T* x) {
+/// Some neighbouring unknowns, and their rows of G: G(first + i, j) is g[i toRow + j toColumn].
+template <class T>
+struct Leaf {
+  int first;
+  int count;
+  const T* g;
+  std::int64_t toRow;
+  std::int64_t toColumn;
+};
+
+/// Solves for a leaf of up to `Size` unknowns with those in `known`. Unknown j of all lines stands
+/// at x + j kLines, and 1 / G(j,j) at inverses + j, if there are any.
+template <int Size, bool IsForward, bool AreRowsAdjacent, class T>
+void SolveLeaf(const Leaf<T>& leaf, Range known, const T* inverses, T* x) {
   using Unknown = RowGroup<T, kVectors<T>>;
-  Unknown leaf[kLeaf<T>];
+  const auto [first, count, g, anyStep, toColumn] = leaf;
+  const std::int64_t toRow = AreRowsAdjacent ? 1 : anyStep;
+  Unknown unknowns[Size];
 #pragma GCC unroll 16
-  for (int i = 0; i < kLeaf<T>; ++i) leaf[i] = Unknown(x + (first + i) * kLines<T>);
+  for (int i = 0; i < Size; ++i) unknowns[i] = Unknown(x + (first + i) * kLines<T>);
 
   for (std::int64_t j = known.begin; j < known.end; ++j) {
     const Unknown other(x + j * kLines<T>);
 #pragma GCC unroll 16
-    for (int i = 0; i < kLeaf<T>; ++i) leaf[i].AddProduct(g[j * kLeaf<T> + i], other);
+    for (int i = 0; i < Size; ++i) unknowns[i].SubtractProduct(g[j * toColumn + i * toRow], other);
   }
 #pragma GCC unroll 16
-  for (int step = 0; step < kLeaf<T>; ++step) {
-    const int j = IsForward ? step : kLeaf<T> - 1 - step;
+  for (int step = 0; step < Size; ++step) {
+    const int j = IsForward ? step : Size - 1 - step;
     if (j >= count) continue;
-    const T* const column = g + (first + j) * kLeaf<T>;
-    if (!IsUnit) leaf[j].Multiply(column[j]);
+    const T* const column = g + (first + j) * toColumn;
+    if (inverses != nullptr) unknowns[j].Multiply(inverses[first + j]);
 #pragma GCC unroll 16
-    for (int i = IsForward ? j + 1 : 0; i < (IsForward ? kLeaf<T> : j); ++i) {
-      leaf[i].AddProduct(column[i], leaf[j]);
+    for (int i = IsForward ? j + 1 : 0; i < (IsForward ? Size : j); ++i) {
+      unknowns[i].SubtractProduct(column[i * toRow], unknowns[j]);
     }
   }
 #pragma GCC unroll 16
-  for (int i = 0; i < kLeaf<T>; ++i) leaf[i].To(x + (first + i) * kLines<T>);
+  for (int i = 0; i < Size; ++i) unknowns[i].To(x + (first + i) * kLines<T>);
 }
 
 // ---- a block of unknowns: G and the lines are copied to where the leaves find them --------------
@@ -101,6 +116,13 @@ void Copy(int rows, int columns, const T* a, std::int64_t lda, T* b, std::int64_
 }
 
 template <class T>
+void Conjugate(int count, T* x) {
+  for (int i = 0; i < count; i += kElements<T>) {
+    StoreElements(x + i, Conjugated<T>(LoadElements(x + i)));
+  }
+}
+
+template <class T>
 class Solver {
  public:
   Solver(Side side, Triangle triangle, Op op, Diagonal diagonal, int lines, const T* a, int lda,
@@ -109,7 +131,9 @@ class Solver {
         op_(op),
         isTurned_(isLeft_ == (op != Op::None)),
         isForward_((triangle == Triangle::Lower) != isTurned_),
+        isConjugated_(kIsComplex<T> && op == Op::ConjTranspose),
         isUnit_(diagonal == Diagonal::Unit),
+        isCopied_(lines > kLines<T>),
         lines_(lines),
         a_(a),
         lda_(lda),
@@ -137,7 +161,7 @@ class Solver {
 
   T G(std::int64_t i, std::int64_t j) const {
     const T x = *PlaceOfG(i, j);
-    return op_ == Op::ConjTranspose ? Conj(x) : x;
+    return isConjugated_ ? Conj(x) : x;
   }
 
   void SubtractKnown(Range known, Range unknowns) const {
@@ -154,17 +178,38 @@ class Solver {
     }
   }
 
+  struct Block {
+    int order;
+    int leaves = 0;
+    Leaf<T> leaf[kBlock / kSmallLeaf<T>];
+    T* inverses;
+  };
+
   void SolveBlock(Range unknowns) const {
     if (!isUnit_ && HasTinyPivot(unknowns)) return SolveByDivision(unknowns);
-    Room<T, kBlock * kBlock> g;
-    ReadPanels(unknowns, g);
-    const int order = unknowns.Count();
-    isLeft_ ? SolveLines<true>(order, g, PlaceOf(unknowns.begin))
-            : SolveLines<false>(order, g, PlaceOf(unknowns.begin));
+    Room<T, kBlock * kBlock> panels;
+    Room<T, kBlock> inverses;
+    Block block;
+    block.order = unknowns.Count();
+    block.inverses = isUnit_ ? nullptr : static_cast<T*>(inverses);
+    const int fewest = isCopied_ ? kLeaf<T> / 2 : kLeaf<T>;
+    for (int first = 0, size; first < block.order; first += size) {
+      size = block.order - first >= fewest ? kLeaf<T> : kSmallLeaf<T>;
+      block.leaf[block.leaves++] = LeafAt(unknowns, first, size, panels + first * kBlock);
+    }
+    for (int j = 0; j < block.order && !isUnit_; ++j) {
+      const std::int64_t k = unknowns.begin + j;
+      inverses[j] = Reciprocal(isCopied_ ? G(k, k) : *PlaceOfG(k, k));
+    }
+    isLeft_ ? SolveLines<true>(block, PlaceOf(unknowns.begin))
+            : SolveLines<false>(block, PlaceOf(unknowns.begin));
   }
 
   template <bool AreColumns>
-  void SolveLines(int order, const T* g, T* b) const {
+  void SolveLines(const Block& block, T* b) const {
+    const int order = block.order;
+    // Conjugate unknowns solve the system of conj(G), which is what is stored.
+    const bool conjugatesLines = isConjugated_ && !isCopied_;
     Room<T, (kBlock + kLeaf<T>)*kLines<T>> x;
     std::fill_n(x + order * kLines<T>, kLeaf<T> * kLines<T>, T());
     for (int line = 0; line < lines_; line += kLines<T>) {
@@ -172,53 +217,62 @@ class Solver {
       if (count < kLines<T>) std::fill_n(x + 0, order * kLines<T>, T());
       T* const place = b + line * (AreColumns ? ldb_ : 1);
       Copy<AreColumns, T>(count, order, place, ldb_, x, kLines<T>);
-      SolveLeaves(order, g, x);
+      if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
+      SolveLeaves(block, x);
+      if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
       Copy<AreColumns, T>(AreColumns ? order : count, AreColumns ? count : order, x, kLines<T>,
                           place, ldb_);
     }
   }
 
-  void SolveLeaves(int order, const T* g, T* x) const {
-    constexpr decltype(&SolveLeaf<true, true, T>) kSolve[2][2] = {
-        {SolveLeaf<false, false, T>, SolveLeaf<false, true, T>},
-        {SolveLeaf<true, false, T>, SolveLeaf<true, true, T>}};
-    const auto solve = kSolve[isForward_][isUnit_];
-    const int last = (order - 1) / kLeaf<T> * kLeaf<T>;
-    for (int done = 0; done <= last; done += kLeaf<T>) {
-      const int first = isForward_ ? done : last - done;
-      solve(first, std::min(kLeaf<T>, order - first), KnownTo(first, order), g + first * kBlock, x);
+  void SolveLeaves(const Block& block, T* x) const {
+    constexpr int kSmall = kSmallLeaf<T>;
+    constexpr decltype(&SolveLeaf<kSmall, true, true, T>) kSolve[2][2][2] = {
+        {{SolveLeaf<kSmall, false, false, T>, SolveLeaf<kSmall, false, true, T>},
+         {SolveLeaf<kSmall, true, false, T>, SolveLeaf<kSmall, true, true, T>}},
+        {{SolveLeaf<kLeaf<T>, false, false, T>, SolveLeaf<kLeaf<T>, false, true, T>},
+         {SolveLeaf<kLeaf<T>, true, false, T>, SolveLeaf<kLeaf<T>, true, true, T>}}};
+    for (int done = 0; done < block.leaves; ++done) {
+      const Leaf<T>& leaf = block.leaf[isForward_ ? done : block.leaves - 1 - done];
+      const auto solve = kSolve[leaf.count > kSmall][isForward_][leaf.toRow == 1];
+      solve(leaf, KnownTo(leaf.first, leaf.count, block.order), block.inverses, x);
     }
   }
 
   /// The unknowns of a block that are solved when the turn of a leaf comes.
-  Range KnownTo(int first, int order) const {
-    return isForward_ ? Range{0, first} : Range{std::min(first + kLeaf<T>, order), order};
+  Range KnownTo(int first, int count, int order) const {
+    return isForward_ ? Range{0, first} : Range{first + count, order};
   }
 
-  /// Reads the triangle only: other threads may be writing what is beside it.
-  void ReadPanels(Range unknowns, T* g) const {
+  /// A leaf of a block, with its rows of G copied to `panel` if they are read often, or fewer than
+  /// `size`. Reads the triangle only: other threads may be writing what is beside it.
+  Leaf<T> LeafAt(Range unknowns, int first, int size, T* panel) const {
     const int order = unknowns.Count();
-    const bool isConjugated = op_ == Op::ConjTranspose;
-    for (int first = 0; first < order; first += kLeaf<T>, g += kLeaf<T> * kBlock) {
-      const int rows = std::min(kLeaf<T>, order - first);
-      if (rows < kLeaf<T>) std::fill_n(g, (first + kLeaf<T>)*kLeaf<T>, T());
-
-      const Range known = KnownTo(first, order);
-      const std::int64_t row = unknowns.begin + first;
-      T* const panel = g + known.begin * kLeaf<T>;
-      const T* const from = PlaceOfG(row, unknowns.begin + known.begin);
-      isTurned_ ? Copy<true>(rows, known.Count(), from, lda_, panel, kLeaf<T>)
-                : Copy<false>(rows, known.Count(), from, lda_, panel, kLeaf<T>);
-      std::transform(panel, panel + known.Count() * kLeaf<T>, panel,
-                     [=](T x) { return isConjugated ? -Conj(x) : -x; });
-
-      for (int j = 0; j < rows; ++j) {
-        T* const column = g + (first + j) * kLeaf<T>;
-        const int end = isForward_ ? rows : j;
-        for (int i = isForward_ ? j + 1 : 0; i < end; ++i) column[i] = -G(row + i, row + j);
-        if (!isUnit_) column[j] = Reciprocal(G(row + j, row + j));
+    const int count = std::min(size, order - first);
+    const std::int64_t row = unknowns.begin + first;
+    if (count == size && !isCopied_) {
+      return {first, count, PlaceOfG(row, unknowns.begin), isTurned_ ? lda_ : 1,
+              isTurned_ ? 1 : lda_};
+    }
+    const Range known = KnownTo(first, count, order);
+    const Range needed = isForward_ ? Range{0, first + count} : Range{first, order};
+    if (count < size) std::fill(panel + needed.begin * size, panel + needed.end * size, T());
+    T* const to = panel + known.begin * size;
+    const T* const from = PlaceOfG(row, unknowns.begin + known.begin);
+    isTurned_ ? Copy<true>(count, known.Count(), from, lda_, to, size)
+              : Copy<false>(count, known.Count(), from, lda_, to, size);
+    for (int j = 0; j < count; ++j) {
+      const T* const column = PlaceOfG(row, row + j);
+      const std::int64_t step = isTurned_ ? lda_ : 1;
+      const int end = isForward_ ? count : j;
+      for (int i = isForward_ ? j + 1 : 0; i < end; ++i) {
+        panel[(first + j) * size + i] = column[i * step];
       }
     }
+    if (isConjugated_ && isCopied_) {
+      Conjugate<T>(needed.Count() * size, panel + needed.begin * size);
+    }
+    return {first, count, panel, 1, size};
   }
 
   /// Whether the reciprocal of a pivot may overflow.
@@ -246,7 +300,9 @@ class Solver {
   const Op op_;
   const bool isTurned_;   ///< whether G is the transpose of A
   const bool isForward_;  ///< whether the first unknown comes first
+  const bool isConjugated_;
   const bool isUnit_;
+  const bool isCopied_;  ///< whether G is read often enough to be copied
   const int lines_;
   const T* const a_;
   const std::int64_t lda_;
@@ -294,9 +350,9 @@ void SolveTogether(int threads, const Substitution<T>& g, int n, int columns, T*
 template <class T>
 void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, const T* a,
               int lda, T* b, int ldb) {
-  constexpr int kFew = kIsComplex<T> ? 2 : 3;
+  constexpr int kFewRows = 3, kFewColumns = kIsComplex<T> ? 1 : 2;
   const bool isLeft = side == Side::Left;
-  if (isLeft && std::min(m, n) <= kFew && (!kIsComplex<T> || op != Op::Transpose)) {
+  if (isLeft && (m <= kFewRows || n <= kFewColumns) && (!kIsComplex<T> || op != Op::Transpose)) {
     return Substitution<T>(triangle, op != Op::None, diagonal, m, a, lda).Solve({0, m}, n, b, ldb);
   }
   const Solver<T> solver(side, triangle, op, diagonal, isLeft ? n : m, a, lda, b, ldb);

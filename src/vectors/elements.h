@@ -31,6 +31,13 @@ Wide<double> FmaOfPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
   sum = vcmlaq_f64(sum, a, b);
   return ConjugateA ? vcmlaq_rot270_f64(sum, a, b) : vcmlaq_rot90_f64(sum, a, b);
 }
+/// sum - a b
+inline Wide<float> SubtractPairs(Wide<float> a, Wide<float> b, Wide<float> sum) {
+  return vcmlaq_rot270_f32(vcmlaq_rot180_f32(sum, a, b), a, b);
+}
+inline Wide<double> SubtractPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
+  return vcmlaq_rot270_f64(vcmlaq_rot180_f64(sum, a, b), a, b);
+}
 #else
 inline constexpr bool kMultipliesPairs = false;
 #endif
@@ -166,6 +173,15 @@ class Addend {
       return FmaOfPairs(f.parts[0], parts_[0], sum);
     } else {
       Unroll<kParts<T>>([&](auto i) { sum = Fma(parts_[i], f.parts[i], sum); });
+      return sum;
+    }
+  }
+  /// sum - f x
+  Wide<Real<T>> SubtractFrom(Wide<Real<T>> sum, const Factor<T>& f) const {
+    if constexpr (kIsComplex<T> && kMultipliesPairs) {
+      return SubtractPairs(f.parts[0], parts_[0], sum);
+    } else {
+      Unroll<kParts<T>>([&](auto i) { sum = Fma(-parts_[i], f.parts[i], sum); });
       return sum;
     }
   }

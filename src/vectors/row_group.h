@@ -23,9 +23,9 @@ class RowGroup {
   void Multiply(const T& factor) {
     for (Wide<R>& x : vectors_) x = Addend<T>(x).Times(Factor<T>(factor));
   }
-  void AddProduct(const T& factor, const RowGroup& other) {
+  void SubtractProduct(const T& factor, const RowGroup& other) {
     for (int i = 0; i < Vectors; ++i) {
-      vectors_[i] = Addend<T>(other.vectors_[i]).AddTo(vectors_[i], Factor<T>(factor));
+      vectors_[i] = Addend<T>(other.vectors_[i]).SubtractFrom(vectors_[i], Factor<T>(factor));
     }
   }
 
