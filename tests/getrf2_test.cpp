@@ -104,12 +104,12 @@ double Residual(const TestMatrix<T>& a, const Factored<T>& result) {
 }
 
 /// Teams compare complex candidates by another measure than the reference, so they may choose other
-/// rows.
+/// rows. The residual has the rounding of the BLAS as well.
 template <class T>
 void ExpectFactored(const TestMatrix<T>& a, const Factored<T>& team) {
   if (!kIsComplex<T>) return ExpectSame(ByReference(a), team);
   EXPECT_EQ(team.info, 0);
-  EXPECT_LE(Residual(a, team), 10 + team.ipiv.size());
+  EXPECT_LE(Residual(a, team), 2 * (10 + team.ipiv.size()));
 }
 
 TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {

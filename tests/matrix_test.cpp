@@ -111,6 +111,22 @@ TYPED_TEST(MatrixTest, LaswpDoesWhatTheReferenceDoes) {
   }
 }
 
+TYPED_TEST(MatrixTest, InterchangeRowsDoesManyAtOnce) {
+  constexpr int kRows = 75;
+  const std::vector<int> pivots = Pivots(kRows, kRows);
+  for (const int n : {1, 16, 37}) {
+    for (const Range rows : {Range{0, 75}, Range{30, 70}, Range{5, 9}, Range{8, 8}}) {
+      SCOPED_TRACE(testing::Message()
+                   << n << " columns, rows " << rows.begin << " to " << rows.end);
+      auto a = Matrix<TypeParam>(kRows, n);
+      auto expected = a;
+      lapack::Laswp(n, expected.data.data(), a.ld, rows.begin + 1, rows.end, pivots.data(), 1);
+      InterchangeRows(rows, pivots.data() + rows.begin, n, a.data.data(), a.ld);
+      EXPECT_EQ(a.data, expected.data);
+    }
+  }
+}
+
 TYPED_TEST(MatrixTest, LaswpUndoesItselfInTheOppositeOrder) {
   const probes::Threads scope(3, ThreadPolicyAll);
   const int m = 40, n = 21, k1 = 2, k2 = 33, forward = 1, backward = -1;

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <numeric>
 #include <utility>
 
 #include "frame/arguments.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
 #include "vectors/simd.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -94,11 +96,75 @@ void Interchange(const Interchanges& list, std::int64_t n, T* a, std::ptrdiff_t 
   for (; n > 0; --n, a += lda) Interchange<1>(list, a, lda);
 }
 
+/// Many interchanges are faster as one permutation: it reads some columns as rows, each of them a
+/// vector, and writes those in their new order.
+template <class T>
+class Permutation {
+  using Tile = VectorTile<T, kVectorBytes>;
+  static constexpr int kMostRows = 4096;
+
+ public:
+  static constexpr int kColumns = Tile::kSize;
+
+  /// Whether that pays for so many interchanges in so many rows.
+  static bool IsFaster(std::int64_t interchanges, std::int64_t rows) {
+    constexpr int kRowsInTime = kColumns >= 16 ? 4 : kColumns >= 4 ? 2 : 1;
+    return kColumns > 1 && kColumns <= rows && rows <= kRowsInTime * interchanges &&
+           rows <= kMostRows;
+  }
+
+  /// `all` are the rows that have a part in it.
+  Permutation(Range rows, const int* partners, Range all) : count_(all.Count()) {
+    std::iota(from_, from_ + count_, 0);
+    for (std::int64_t i = rows.begin; i < rows.end; ++i) {
+      std::swap(from_[i - all.begin], from_[partners[i - rows.begin] - 1 - all.begin]);
+    }
+  }
+
+  /// Moves the rows in kColumns columns.
+  void Apply(T* a, std::int64_t lda) {
+    T* const rows = reinterpret_cast<T*>(rows_);
+    TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows, kColumns);
+    for (int next = 0; next < count_; next += kColumns) {
+      const int i = std::min(next, count_ - kColumns);
+      Tile::TransposeLines([&](int j) { return rows + from_[i + j] * kColumns; }, a + i, lda);
+    }
+  }
+
+ private:
+  const int count_;
+  int from_[kMostRows];
+  alignas(64) unsigned char rows_[kMostRows * kVectorBytes];
+};
+
+/// Moves rows in as many columns as are moved together, and returns their number. Not inlined: its
+/// caller's frame would grow.
+template <class T>
+[[gnu::noinline]] std::int64_t Permute(Range rows, const int* partners, Range all,
+                                       std::int64_t columns, T* a, std::int64_t lda) {
+  Permutation<T> permutation(rows, partners, all);
+  std::int64_t done = 0;
+  for (; done + permutation.kColumns <= columns; done += permutation.kColumns) {
+    permutation.Apply(a + all.begin + done * lda, lda);
+  }
+  return done;
+}
+
 }  // namespace
 
 template <class T>
 void InterchangeRows(Range rows, const int* partners, std::int64_t columns, T* a,
                      std::int64_t lda) {
+  if (columns >= Permutation<T>::kColumns && rows.Count() > 0) {
+    const auto [least, most] = std::minmax_element(partners, partners + rows.Count());
+    const Range all = {std::min<std::int64_t>(rows.begin, *least - 1),
+                       std::max<std::int64_t>(rows.end, *most)};
+    if (Permutation<T>::IsFaster(rows.Count(), all.Count())) {
+      const std::int64_t done = Permute(rows, partners, all, columns, a, lda);
+      columns -= done;
+      a += done * lda;
+    }
+  }
   Interchange({rows.Count(), rows.begin, 1, partners, 1}, columns, a, lda);
 }
 

@@ -16,9 +16,15 @@ class VectorTile {
 
   /// dest(i, j) := source(j, i), both column-major.
   static void Transpose(const T* source, std::int64_t ld, T* dest, std::int64_t ldDest) {
+    TransposeLines([=](int j) { return source + j * ld; }, dest, ldDest);
+  }
+
+  /// The same for columns that lie anywhere: column j of the source begins at columnAt(j).
+  template <class Place>
+  static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
     VectorTile tile;
     for (int j = 0; j < kSize; ++j) {
-      std::memcpy(&tile.columns_[j], source + j * ld, sizeof(Vector));
+      std::memcpy(&tile.columns_[j], columnAt(j), sizeof(Vector));
     }
     // Like cards: a tile of 2^s columns is transposed by s perfect shuffles.
     if constexpr (kSize > 1) {

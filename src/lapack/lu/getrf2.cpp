@@ -43,7 +43,7 @@ class Recursion {
   }
 
  private:
-  static constexpr int kPanelWidth = 128;
+  static constexpr int kPanelWidth = 64;
 
   int FactorLeaf(int first, int end) const {
     int* const ipiv = matrix_.ipiv + first;
@@ -88,7 +88,6 @@ template <class T>
 int Getrf2Alone(const LuPanel<T>& matrix, T* room) {
   const int pivots = std::min(matrix.rows, matrix.columns);
   const Recursion<T> recursion(matrix, room);
-  if (matrix.columns <= 256) return FactorPanel(matrix, room);
   const int info = recursion.Factor(0, pivots);
   if (pivots < matrix.columns) recursion.BringUpToDate(0, pivots, matrix.columns);
   return info;
