@@ -46,8 +46,9 @@ int Run(const PotrfTask& task, const UpperTiles<T>& a) {
 template <class T>
 PotrfPlan PlanPotrf(int n) {
   const ThreadBudget budget = AskThreadBudget();
-  const int threads = TunedThreadRule(budget, PotrfTune<T>(n, budget.threads).threads);
-  return {threads, PotrfTune<T>(n, threads).tileOrder};
+  PotrfPlan plan = PotrfTune<T>(n, budget.threads);
+  plan.threads = TunedThreadRule(budget, plan.threads);
+  return plan;
 }
 
 template <class T>
