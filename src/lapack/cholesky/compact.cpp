@@ -31,9 +31,10 @@ class Compact {
   static constexpr int kRows = kVectors * kEach;
   static_assert(kRows % kWidth == 0);
 
-  /// Some rows of a panel.
+  /// Some rows of a panel: at its end half as many, if no more are left.
+  template <int Vectors = kVectors>
   struct Tile {
-    Wide<R> columns[kWidth][kVectors] = {};
+    Wide<R> columns[kWidth][Vectors] = {};
   };
 
   /// The room of a column with so many rows: an odd number of cache lines, or columns would fall on
@@ -76,7 +77,9 @@ class Compact {
       if (j + done == n_) break;
       if (done < kWidth) return j + done + 1;
       SetFactors<true>(l_, j, j, j + kWidth);
-      for (int i = j + kRows; i < n_; i += kRows) FactorRows(i, j);
+      for (int i = j + kRows; i < n_; i += kRows) {
+        n_ - i > kRows / 2 ? FactorRows<kVectors>(i, j) : FactorRows<kVectors / 2>(i, j);
+      }
     }
     return 0;
   }
@@ -100,15 +103,16 @@ class Compact {
  private:
   // ---- the work on some rows of a panel
 
+  template <int Vectors>
   [[gnu::noinline, gnu::flatten]] void FactorRows(int i, int j) {
-    Tile tile = Get(i, j);
+    Tile<Vectors> tile = Get<Vectors>(i, j);
     AddProducts(l_, i, 0, j, tile);
     Solve(j, tile);
     Put(tile, l_, i, j);
   }
 
   [[gnu::noinline, gnu::flatten]] void InvertRows(int i, int j) {
-    Tile tile;
+    Tile<> tile;
     if (j < i + kRows) {
       R one[kWidth][kRows * kParts<T>] = {};
       for (int c = 0; c < kWidth; ++c) one[c][(j - i + c) * kParts<T>] = 1;
@@ -122,7 +126,7 @@ class Compact {
   }
 
   [[gnu::noinline, gnu::flatten]] void MultiplyRows(int i, int j) {
-    Tile tile;
+    Tile<> tile;
     AddProducts(y_, i, i, n_, tile);
     Put(tile, l_, i, j);
   }
@@ -132,7 +136,7 @@ class Compact {
   ///
   /// The next pivot waits for a single division: columns are scaled by the root aside.
   [[gnu::noinline, gnu::flatten]] int FactorCorner(int j) {
-    Tile tile = Get(j, j);
+    Tile<> tile = Get(j, j);
     AddProducts(l_, j, 0, j, tile);
     int done = 0;
     UnrollWhile<kWidth>([&](auto c) {
@@ -186,44 +190,48 @@ class Compact {
   const T* FactorsOf(int k) const { return reinterpret_cast<const T*>(factors_) + k * kWidth; }
 
   /// Adds the products of rows of x, from i on, with the factors of steps begin, ..., end - 1.
-  void AddProducts(const T* const* x, int i, int begin, int end, Tile& tile) const {
+  template <int Vectors>
+  void AddProducts(const T* const* x, int i, int begin, int end, Tile<Vectors>& tile) const {
     for (int k = begin; k < end; ++k) {
-      Wide<R> rows[kVectors];
-      Unroll<kVectors>([&](auto v) { rows[v] = LoadElements(x[k] + i + v * kEach); });
+      Wide<R> rows[Vectors];
+      Unroll<Vectors>([&](auto v) { rows[v] = LoadElements(x[k] + i + v * kEach); });
       AddProduct<0>(rows, FactorsOf(k), tile);
     }
   }
 
-  template <int First>
-  static void AddProduct(const Wide<R> (&x)[kVectors], const T* factors, Tile& tile) {
-    Addend<T> rows[kVectors];
-    Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
+  template <int First, int Vectors>
+  static void AddProduct(const Wide<R> (&x)[Vectors], const T* factors, Tile<Vectors>& tile) {
+    Addend<T> rows[Vectors];
+    Unroll<Vectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
     Unroll<kWidth - First>([&](auto after) {
       constexpr int c = First + after;
       const Factor<T> factor(factors[c]);
-      Unroll<kVectors>(
+      Unroll<Vectors>(
           [&](auto v) { tile.columns[c][v] = rows[v].AddTo(tile.columns[c][v], factor); });
     });
   }
 
-  void Solve(int j, Tile& tile) const {
+  template <int Vectors>
+  void Solve(int j, Tile<Vectors>& tile) const {
     Unroll<kWidth>([&](auto c) {
-      Unroll<kVectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
+      Unroll<Vectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
       AddProduct<c + 1>(tile.columns[c], FactorsOf(j + c), tile);
     });
   }
 
-  Tile Get(int i, int j) const {
-    Tile tile;
+  template <int Vectors = kVectors>
+  Tile<Vectors> Get(int i, int j) const {
+    Tile<Vectors> tile;
     Unroll<kWidth>([&](auto c) {
-      Unroll<kVectors>(
+      Unroll<Vectors>(
           [&](auto v) { tile.columns[c][v] = LoadElements(l_[j + c] + i + v * kEach); });
     });
     return tile;
   }
-  void Put(const Tile& tile, T* const* to, int i, int j) const {
+  template <int Vectors>
+  void Put(const Tile<Vectors>& tile, T* const* to, int i, int j) const {
     Unroll<kWidth>([&](auto c) {
-      Unroll<kVectors>(
+      Unroll<Vectors>(
           [&](auto v) { StoreElements(to[j + c] + i + v * kEach, tile.columns[c][v]); });
     });
   }
