@@ -318,15 +318,12 @@ class Compact {
   R reciprocals_[kWidth];                                       // of its diagonal
 };
 
-/// Up to this order the plain loops are faster.
-template <class T>
-constexpr int kFew = PerPrecision<T>(12, 12, 9, 10);
-
 }  // namespace
 
 template <class T>
 int FactorCompact(const View<T>& a) {
-  if (a.rows <= kFew<T>) return FactorUnblocked(a);
+  constexpr int kFew = 12;
+  if (a.rows <= kFew) return FactorUnblocked(a);
   int info = 0;
   WithStackRoom<T>([&](T* room) {
     Compact<T> copy(a, room, false);
@@ -338,7 +335,8 @@ int FactorCompact(const View<T>& a) {
 
 template <class T>
 void InvertCompact(const View<T>& u) {
-  if (u.rows <= kFew<T>) return InvertUnblocked(u);
+  constexpr int kFew = kIsComplex<T> ? 10 : 12;
+  if (u.rows <= kFew) return InvertUnblocked(u);
   WithStackRoom<T>([&](T* room) {
     Compact<T> copy(u, room, true);
     copy.ToInverse();

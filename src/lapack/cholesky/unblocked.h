@@ -1,8 +1,10 @@
 // The textbook loops, in place: for some rows nothing is faster.
 #pragma once
 
+#include <bit>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
 #include <limits>
 
 #include "tiles/view.h"
@@ -22,6 +24,31 @@ T AddProduct(const T& sum, const T& a, const T& b) {
             Fma(a.imag(), b.real(), Fma(a.real(), b.imag(), sum.imag()))};
   } else {
     return Fma(a, b, sum);
+  }
+}
+
+/// A complex number as a vector.
+template <class T>
+Vector<Real<T>> PairOf(const T& x) {
+  if constexpr (sizeof x == 16) {
+    return Load<Real<T>, 16>(reinterpret_cast<const Real<T>*>(&x));
+  } else {
+    return reinterpret_cast<Vector<Real<T>>>(Vector<double>{std::bit_cast<double>(x)});
+  }
+}
+
+/// y := y + a x. Complex numbers are multiplied as vectors, in half as many operations.
+template <class T>
+void AddMultiple(const T& a, const T& x, T& y) {
+  if constexpr (kIsComplex<T>) {
+    using Pair = Vector<Real<T>>;
+    const Pair pair = PairOf(x);
+    const Pair swapped = Shuffle<Real<T>, 16>(pair, pair, [](int lane) { return lane ^ 1; });
+    const Pair part = Fma(Pair{a.real(), a.real()}, pair, PairOf(y));
+    const Pair sum = Fma(Pair{-a.imag(), a.imag()}, swapped, part);
+    std::memcpy(static_cast<void*>(&y), &sum, sizeof y);
+  } else {
+    y = Fma(a, x, y);
   }
 }
 
@@ -61,7 +88,7 @@ int FactorUnblocked(const View<T>& a) {
     const R root = std::sqrt(pivot);
     for (int i = k + 1; i < n; ++i) {
       const T factor = -Conj(u(k, i)) * reciprocal;
-      for (int j = i; j < n; ++j) u(i, j) = AddProduct(u(i, j), factor, u(k, j));
+      for (int j = i; j < n; ++j) AddMultiple(factor, u(k, j), u(i, j));
     }
     for (int j = k + 1; j < n; ++j) u(k, j) *= root * reciprocal;
     u(k, k) = root * down;
