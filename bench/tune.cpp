@@ -9,12 +9,11 @@
 #include "experiment.h"
 #include "frame/lapack.h"
 #include "lapack/cholesky/potrf.h"
-#include "lapack/cholesky/potri.h"
 #include "lapack/lu/getrf.h"
-#include "lapack/lu/getri.h"
 #include "lapack/reduction/sytrd.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
+#include "tiles/inverse.h"
 #include "timing.h"
 
 namespace qlapack::bench {
@@ -96,7 +95,8 @@ const std::map<std::string, Tunable<T>> kTunables = {
         lapack::Potrf(Triangle::Lower, m.n, m.a.data(), m.n);
       },
       [](Matrix<T>& m, const Plan& plan) {
-        PotriThreaded(Triangle::Lower, m.n, m.a.data(), m.n, TilesOf(m, plan));
+        InvertByTiles(Factors::Hermitian, View<T>{m.a.data(), m.n, m.n, m.n, true},
+                      TilesOf(m, plan));
       }}},
     {"getrf",
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
@@ -111,7 +111,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
       [](Matrix<T>& m, const Plan& plan) {
-        GetriThreaded<T>(m.n, m.a.data(), m.n, m.pivots.data(), nullptr, 0, TilesOf(m, plan));
+        InvertByTiles(Factors::General, View<T>{m.a.data(), m.n, m.n, m.n}, TilesOf(m, plan));
       }}},
     {"sytrd",
      {{kPanelWidth, kStripeWidth, kOrderAlone, kOrderOfOwnWork},

@@ -6,13 +6,13 @@
 #include <numeric>
 
 #include "frame/reference.h"
-#include "lapack/cholesky/potri.h"
 #include "lapack/cholesky/potri_tuning.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"
+#include "tiles/inverse.h"
 
 namespace qlapack {
 namespace {
@@ -116,7 +116,8 @@ TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
       TestMatrix<T> expected = x;
       int info = 99;
       fortran::potri_netlib<T>(fortran::Letter(triangle), &n, expected.data.data(), &n, &info, 1);
-      EXPECT_TRUE(PotriThreaded(triangle, n, x.data.data(), n, {1, n, 1}));
+      const View<T> factor = {x.data.data(), n, n, n, triangle == Triangle::Lower};
+      EXPECT_TRUE(InvertByTiles(Factors::Hermitian, factor, {1, n, 1}));
       EXPECT_LT(Difference(x.data, expected.data), kRounding) << char(triangle) << ", n = " << n;
     }
   }
