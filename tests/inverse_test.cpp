@@ -162,6 +162,25 @@ TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
   LuCase<TypeParam>(300).Check(300);
 }
 
+TYPED_TEST(Inverse, GetriKeepsOverflowToWhereItBelongs) {
+  using T = TypeParam;
+  const probes::Threads scope(1);
+  for (const int n : {3, 10, 70}) {
+    TestMatrix<T> a(n, n, n);
+    for (int i = 0; i < n; ++i) a(i, i) = 1;
+    const TestMatrix<T> identity = a;
+    a(0, 0) = std::numeric_limits<Real<T>>::min() / 8;
+    std::vector<int> pivots(n);
+    std::iota(pivots.begin(), pivots.end(), 1);
+    std::vector<T> work(n);
+    int info = 99;
+    kGetri<T>(&n, a.data.data(), &n, pivots.data(), work.data(), &n, &info);
+    EXPECT_FALSE(std::abs(a(0, 0)) < 1);
+    a(0, 0) = 1;
+    EXPECT_EQ(a.data, identity.data) << "n = " << n;
+  }
+}
+
 TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
   using T = TypeParam;
   const auto query = [](int n, int threads, int policy) {

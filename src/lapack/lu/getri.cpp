@@ -8,7 +8,7 @@
 #include "frame/reference.h"
 #include "frame/workspace.h"
 #include "lapack/lu/getri_tuning.h"
-#include "lapack/lu/tiny.h"
+#include "lapack/lu/small_inverse.h"
 #include "qlapack.h"
 #include "tiles/inverse.h"
 #include "tiles/matrix.h"
@@ -20,7 +20,7 @@ namespace {
 /// opposite order. Every thread takes rows, so few at a time that they stay in its cache.
 template <class T>
 void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int threads) {
-  constexpr int kRows = 128 / sizeof(T);
+  constexpr int kRows = 512 / sizeof(T);
   OnWorkers(threads, [&](int member, int members) {
     const Range mine = ShareInUnits(n, kRows, members, member);
     for (std::int64_t row = mine.begin; row < mine.end; row += kRows) {
@@ -39,17 +39,17 @@ void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int thre
 template <class T>
 class InversionAlone {
  public:
-  static constexpr int kWidth = 64;
-  static std::int64_t Size(std::int64_t n) { return n * std::min<std::int64_t>(n, kWidth); }
+  static std::int64_t Size(int n) { return std::int64_t{n} * Width(n); }
 
   /// `room` is for Size(n) elements.
   InversionAlone(int n, T* a, int lda, T* room) : a_{a, n, n, lda}, room_(room) {}
 
   void Run() const {
     const int n = a_.rows;
+    const int most = Width(n);
     InvertUpper(a_);
-    for (int j = (n - 1) / kWidth * kWidth; j >= 0; j -= kWidth) {
-      const int width = std::min(kWidth, n - j);
+    for (int j = (n - 1) / most * most; j >= 0; j -= most) {
+      const int width = std::min(most, n - j);
       const int next = j + width;
       const View<T> l = TakeL(j, width);
       const View<T> y = a_.Block(0, j, n, width);
@@ -61,6 +61,9 @@ class InversionAlone {
   }
 
  private:
+  /// The width of a block column. Room for the narrow ones is what a query tells.
+  static int Width(int n) { return n < 400 ? 64 : 192; }
+
   /// Some columns of L from the diagonal down, moved to where they are only read.
   View<T> TakeL(int j, int width) const {
     const View<T> l = {room_, a_.rows - j, width, a_.rows - j};
@@ -76,28 +79,17 @@ class InversionAlone {
   T* const room_;
 };
 
-/// Works in the caller's workspace if that is large enough, on the stack, or in room of its own.
-/// Returns false, with nothing done, when memory is short.
+/// Works in the caller's workspace if that is large enough. Returns false, with nothing done, when
+/// memory is short.
 template <class T>
 bool GetriAlone(int n, T* a, int lda, const int* ipiv, T* work, int lwork) {
-  if (n <= kTinyOrder) {
-    InvertTiny(n, a, lda, ipiv);
-    return true;
-  }
-  constexpr std::int64_t kOnStack = 4096;
+  if (n <= SmallInverse<T>::kMostRows && SmallInverse<T>::Invert(n, a, lda, ipiv)) return true;
   const std::int64_t needed = InversionAlone<T>::Size(n);
-  const auto invert = [&](T* room) {
-    InversionAlone<T>(n, a, lda, room).Run();
-    InterchangeColumns(n, a, lda, ipiv, 1);
-    return true;
-  };
-  if (needed <= lwork) return invert(work);
-  if (needed <= kOnStack) {
-    alignas(64) unsigned char room[kOnStack * sizeof(T)];
-    return invert(reinterpret_cast<T*>(room));
-  }
-  const auto own = AllocateBuffer<T>(needed);
-  return own != nullptr && invert(own.get());
+  const Buffer<T> own = needed > lwork ? AllocateBuffer<T>(needed) : nullptr;
+  if (needed > lwork && own == nullptr) return false;
+  InversionAlone<T>(n, a, lda, own ? own.get() : work).Run();
+  InterchangeColumns(n, a, lda, ipiv, 1);
+  return true;
 }
 
 /// Checks in an order of its own: LWORK comes first, since a query leaves A, LDA and IPIV alone;

@@ -46,28 +46,4 @@ int FactorTiny(const LuPanel<T>& matrix) {
   return info;
 }
 
-/// The inverse in the place of the factors. Y L = U^-1 is solved from the last column on.
-template <class T>
-void InvertTiny(int n, T* a, std::int64_t lda, const int* ipiv) {
-  const auto at = [=](std::int64_t i, std::int64_t j) -> T& { return a[i + j * lda]; };
-  for (int j = 0; j < n; ++j) {
-    at(j, j) = T(1) / at(j, j);
-    for (int i = 0; i < j; ++i) {
-      T sum = 0;
-      for (int k = i; k < j; ++k) sum += at(i, k) * at(k, j);
-      at(i, j) = -sum * at(j, j);
-    }
-  }
-  for (int j = n - 2; j >= 0; --j) {
-    T l[kTinyOrder];
-    for (int k = j + 1; k < n; ++k) l[k] = std::exchange(at(k, j), T());
-    for (int k = j + 1; k < n; ++k) {
-      for (int i = 0; i < n; ++i) at(i, j) -= at(i, k) * l[k];
-    }
-  }
-  for (int j = n - 2; j >= 0; --j) {
-    std::swap_ranges(&at(0, j), &at(0, j) + n, &at(0, ipiv[j] - 1));
-  }
-}
-
 }  // namespace qlapack
