@@ -57,7 +57,8 @@ void SolveLeaf(const Leaf<T>& leaf, Range known, const T* inverses, T* x) {
 #pragma GCC unroll 16
   for (int i = 0; i < Size; ++i) unknowns[i] = Unknown(x + (first + i) * kLines<T>);
 
-  for (std::int64_t j = known.begin; j < known.end; ++j) {
+  for (std::int64_t step = 0; step < known.Count(); ++step) {  // those that are ready first
+    const std::int64_t j = IsForward ? known.begin + step : known.end - 1 - step;
     const Unknown other(x + j * kLines<T>);
 #pragma GCC unroll 16
     for (int i = 0; i < Size; ++i) unknowns[i].SubtractProduct(g[j * toColumn + i * toRow], other);
@@ -69,7 +70,8 @@ void SolveLeaf(const Leaf<T>& leaf, Range known, const T* inverses, T* x) {
     const T* const column = g + (first + j) * toColumn;
     if (inverses != nullptr) unknowns[j].Multiply(inverses[first + j]);
 #pragma GCC unroll 16
-    for (int i = IsForward ? j + 1 : 0; i < (IsForward ? Size : j); ++i) {
+    for (int next = 1; next < Size - step; ++next) {  // the one that is solved next comes first
+      const int i = IsForward ? j + next : j - next;
       unknowns[i].SubtractProduct(column[i * toRow], unknowns[j]);
     }
   }
@@ -93,26 +95,11 @@ class Room {
 };
 
 /// B := A, or its transpose. B is rows x columns.
-template <bool IsTransposed, class T>
-void Copy(int rows, int columns, const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  using Tile = VectorTile<T, kVectorBytes>;
-  constexpr int kWidth = IsTransposed ? Tile::kSize : 1;
-  const int tiledRows = rows - rows % Tile::kSize;
-  const int tiledColumns = columns - columns % kWidth;
-  for (std::int64_t i = 0; i < tiledRows; i += Tile::kSize) {
-    for (std::int64_t j = 0; j < tiledColumns; j += kWidth) {
-      if constexpr (IsTransposed) {
-        Tile::Transpose(a + j + i * lda, lda, b + i + j * ldb, ldb);
-      } else {
-        std::copy_n(a + i + j * lda, Tile::kSize, b + i + j * ldb);
-      }
-    }
-  }
-  for (std::int64_t j = 0; j < columns; ++j) {
-    for (std::int64_t i = j < tiledColumns ? tiledRows : 0; i < rows; ++i) {
-      b[i + j * ldb] = IsTransposed ? a[j + i * lda] : a[i + j * lda];
-    }
-  }
+template <class T>
+void Copy(bool isTransposed, int rows, int columns, const T* a, std::int64_t lda, T* b,
+          std::int64_t ldb) {
+  if (isTransposed) return TransposeBlock<T, kVectorBytes>(columns, rows, a, lda, b, ldb);
+  for (std::int64_t j = 0; j < columns; ++j) CopyElements(rows, a + j * lda, b + j * ldb);
 }
 
 template <class T>
@@ -201,11 +188,9 @@ class Solver {
       const std::int64_t k = unknowns.begin + j;
       inverses[j] = Reciprocal(isCopied_ ? G(k, k) : *PlaceOfG(k, k));
     }
-    isLeft_ ? SolveLines<true>(block, PlaceOf(unknowns.begin))
-            : SolveLines<false>(block, PlaceOf(unknowns.begin));
+    SolveLines(block, PlaceOf(unknowns.begin));
   }
 
-  template <bool AreColumns>
   void SolveLines(const Block& block, T* b) const {
     const int order = block.order;
     // Conjugate unknowns solve the system of conj(G), which is what is stored.
@@ -215,13 +200,12 @@ class Solver {
     for (int line = 0; line < lines_; line += kLines<T>) {
       const int count = std::min(kLines<T>, lines_ - line);
       if (count < kLines<T>) std::fill_n(x + 0, order * kLines<T>, T());
-      T* const place = b + line * (AreColumns ? ldb_ : 1);
-      Copy<AreColumns, T>(count, order, place, ldb_, x, kLines<T>);
+      T* const place = b + line * (isLeft_ ? ldb_ : 1);
+      Copy<T>(isLeft_, count, order, place, ldb_, x, kLines<T>);
       if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
       SolveLeaves(block, x);
       if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
-      Copy<AreColumns, T>(AreColumns ? order : count, AreColumns ? count : order, x, kLines<T>,
-                          place, ldb_);
+      Copy<T>(isLeft_, isLeft_ ? order : count, isLeft_ ? count : order, x, kLines<T>, place, ldb_);
     }
   }
 
@@ -259,8 +243,7 @@ class Solver {
     if (count < size) std::fill(panel + needed.begin * size, panel + needed.end * size, T());
     T* const to = panel + known.begin * size;
     const T* const from = PlaceOfG(row, unknowns.begin + known.begin);
-    isTurned_ ? Copy<true>(count, known.Count(), from, lda_, to, size)
-              : Copy<false>(count, known.Count(), from, lda_, to, size);
+    Copy(isTurned_, count, known.Count(), from, lda_, to, size);
     for (int j = 0; j < count; ++j) {
       const T* const column = PlaceOfG(row, row + j);
       const std::int64_t step = isTurned_ ? lda_ : 1;
