@@ -33,7 +33,7 @@ class Blocks {
   }
 
  private:
-  static constexpr int kLd = 90;
+  static constexpr int kLd = 130;
   TestMatrix<T> matrix_ = RandomMatrix<T>(kLd, 3 * kLd, kLd);
   std::int64_t used_ = 0;
 };
@@ -87,13 +87,14 @@ TYPED_TEST(ViewTest, MultipliesBlocksAndAdjoints) {
 TYPED_TEST(ViewTest, ComputesOneTriangleOfAProduct) {
   using T = TypeParam;
   const T unused = std::numeric_limits<Real<T>>::quiet_NaN();
-  constexpr int n = 85;  // more than one square on the diagonal
+  constexpr int n = 85;       // more than one square on the diagonal,
+  constexpr int depth = 120;  // and more than one block of a factor
   for (int form = 0; form < 32; ++form) {
     SCOPED_TRACE(form);
     const Triangle triangle = form & 8 ? Triangle::Upper : Triangle::Lower;
     Blocks<T> blocks;
-    const View<T> a = blocks.Make(n, kDepth, form & 1);
-    const View<T> b = blocks.Make(kDepth, n, form & 2);
+    const View<T> a = blocks.Make(n, depth, form & 1);
+    const View<T> b = blocks.Make(depth, n, form & 2);
     const View<T> c = blocks.Make(n, n, form & 4);
     std::vector<T> whole(n * n);
     const View<T> expected = {whole.data(), n, n, n, c.isAdjoint};
@@ -106,7 +107,7 @@ TYPED_TEST(ViewTest, ComputesOneTriangleOfAProduct) {
     }
     SubtractProduct(a, b, expected);
 
-    std::vector<T> left(n * kDepth), right(n * kDepth);
+    std::vector<T> left(n * depth), right(n * depth);
     const bool isPacked = form & 16;
     MultiplyToTriangle(triangle, T(-1), isPacked ? PackLeftFactor(a, c, left.data()) : a,
                        isPacked ? PackRightFactor(b, c, right.data()) : b, T(1), c);

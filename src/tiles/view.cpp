@@ -38,10 +38,8 @@ GemmProduct<T> ProductOf(T alpha, const View<const T>& a, const View<const T>& b
           .conjugation = a.isAdjoint + 2 * b.isAdjoint};
 }
 
-/// The order up to which a triangle is computed as a whole square, of which half is thrown away.
-constexpr int kSquare = 16;
-
-/// The same for packed factors, which have to be cut in whole panels.
+/// The order up to which a triangle is computed as a whole square, of which half is thrown away:
+/// packed factors have to be cut in whole panels.
 template <class T>
 constexpr int kPackedSquare = PerPrecision<T>(48, 32, 32, 32);
 
@@ -57,9 +55,15 @@ void CopyTriangle(Triangle triangle, int n, const T* from, std::int64_t ldFrom, 
 }
 
 /// The triangle on the rows and columns in `lines`: two smaller ones, and the block between them.
-template <int Square, class T>
+template <class T>
 void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lines) {
+  constexpr int Square = kPackedSquare<T>;
   const int n = lines.Count();
+  const bool isPlain = product.alpha != T(0) && product.a.depth > 0 && product.beta == T(1);
+  if (isPlain && IsFasterDirectly(product, lines, lines)) {
+    return MultiplyDirectly(product, lines, lines,
+                            triangle == Triangle::Upper ? PartOfC::Upper : PartOfC::Lower);
+  }
   if (n <= Square) {
     T square[Square * Square];
     std::fill_n(square, n * Square, T(0));
@@ -75,9 +79,9 @@ void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lin
   const Range head = {lines.begin, middle};
   const Range tail = {middle, lines.end};
   const bool isUpper = triangle == Triangle::Upper;
-  ComputeTriangle<Square>(triangle, product, head);
+  ComputeTriangle(triangle, product, head);
   GemmTeamWorker(product, isUpper ? head : tail, isUpper ? tail : head);
-  ComputeTriangle<Square>(triangle, product, tail);
+  ComputeTriangle(triangle, product, tail);
 }
 
 template <class T>
@@ -117,10 +121,8 @@ void MultiplyOnAllThreads(std::type_identity_t<T> alpha, const Operand<T>& a, co
 template <class T>
 void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const Operand<T>& a,
                         const Operand<T>& b, std::type_identity_t<T> beta, const View<T>& c) {
-  const bool isPacked = a.packed != kPackedNone || b.packed != kPackedNone;
-  (isPacked ? ComputeTriangle<kPackedSquare<T>, T>
-            : ComputeTriangle<kSquare, T>)(c.isAdjoint ? Opposite(triangle) : triangle,
-                                           ProductOf(alpha, a, b, beta, c), {0, c.rows});
+  ComputeTriangle(c.isAdjoint ? Opposite(triangle) : triangle, ProductOf(alpha, a, b, beta, c),
+                  {0, c.rows});
 }
 
 template <class T>
