@@ -10,16 +10,19 @@
 namespace qlapack {
 namespace {
 
-/// The part of a column that belongs to a triangle.
-struct Column {
-  std::int64_t inPacked;  ///< offset of its first element in packed storage
-  std::int64_t inFull;
-  int length;
-};
-
-Column ColumnOf(Triangle triangle, std::int64_t n, std::int64_t lda, std::int64_t j) {
-  if (triangle == Triangle::Upper) return {j * (j + 1) / 2, j * lda, static_cast<int>(j + 1)};
-  return {j * (2 * n - j + 1) / 2, j * lda + j, static_cast<int>(n - j)};
+/// Calls copy(count, inPacked, inFull) for each column of the block: these elements lie one after
+/// the other, from these offsets on.
+template <class Copy>
+void ForEachPiece(Triangle triangle, std::int64_t n, std::int64_t lda, const Block& block,
+                  Copy copy) {
+  const bool isUpper = triangle == Triangle::Upper;
+  const auto& [rows, columns] = block;
+  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+    const std::int64_t begin = isUpper ? rows.begin : std::max(rows.begin, j);
+    const std::int64_t end = isUpper ? std::min(rows.end, j + 1) : rows.end;
+    const std::int64_t rowZero = (isUpper ? j * (j + 1) : j * (2 * n - j - 1)) / 2;
+    copy(end - begin, rowZero + begin, begin + j * lda);
+  }
 }
 
 int ThreadsToCopy(int n) {
@@ -29,16 +32,16 @@ int ThreadsToCopy(int n) {
   return n > kTooSmallToShare || n >= threads ? threads : 1;
 }
 
-/// Calls copy(column) for every column, on several threads. A thread takes columns in pairs, one
+/// Calls copy(block) for every column, on several threads. A thread takes columns in pairs, one
 /// from each end: together they are as long as any other pair.
 template <class Copy>
-void ForEachColumn(Triangle triangle, int n, int lda, Copy copy) {
+void ForEachColumn(int n, Copy copy) {
   OnWorkers(ThreadsToCopy(n), [&](int member, int members) {
     const Range pairs = Share((n + 1) / 2, members, member);
     for (std::int64_t j = pairs.begin; j < pairs.end; ++j) {
       const std::int64_t partner = n - 1 - j;
-      copy(ColumnOf(triangle, n, lda, j));
-      if (partner != j) copy(ColumnOf(triangle, n, lda, partner));
+      copy({{0, n}, {j, j + 1}});
+      if (partner != j) copy({{0, n}, {partner, partner + 1}});
     }
   });
 }
@@ -46,16 +49,16 @@ void ForEachColumn(Triangle triangle, int n, int lda, Copy copy) {
 }  // namespace
 
 template <class T>
-void Unpack(Triangle triangle, int n, const T* ap, T* a, int lda) {
-  ForEachColumn(triangle, n, lda, [&](const Column& column) {
-    CopyElements(column.length, ap + column.inPacked, a + column.inFull);
+void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Block& block) {
+  ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, ap + inPacked, a + inFull);
   });
 }
 
 template <class T>
-void Pack(Triangle triangle, int n, const T* a, int lda, T* ap) {
-  ForEachColumn(triangle, n, lda, [&](const Column& column) {
-    CopyElements(column.length, a + column.inFull, ap + column.inPacked);
+void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Block& block) {
+  ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, a + inFull, ap + inPacked);
   });
 }
 
@@ -65,7 +68,8 @@ void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, in
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 5 : 0;
   });
   if (!isValid) return;
-  Unpack(TriangleOf(uplo), *n, ap, a, *lda);
+  ForEachColumn(
+      *n, [&](const Block& column) { UnpackBlock(TriangleOf(uplo), *n, ap, a, *lda, column); });
 }
 
 template <class T>
@@ -74,12 +78,13 @@ void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, in
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
   if (!isValid) return;
-  Pack(TriangleOf(uplo), *n, a, *lda, ap);
+  ForEachColumn(*n,
+                [&](const Block& column) { PackBlock(TriangleOf(uplo), *n, a, *lda, ap, column); });
 }
 
 #define QLAPACK_DEFINE(letter, T)                                               \
-  template void Unpack(Triangle, int, const T*, T*, int);                       \
-  template void Pack(Triangle, int, const T*, int, T*);                         \
+  template void UnpackBlock(Triangle, int, const T*, T*, int, const Block&);    \
+  template void PackBlock(Triangle, int, const T*, int, T*, const Block&);      \
   template void Tpttr(const char*, const int*, const T*, T*, const int*, int*); \
   template void Trttp(const char*, const int*, const T*, const int*, T*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)

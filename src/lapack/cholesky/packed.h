@@ -1,23 +1,27 @@
-// Conversion between packed and full storage of a triangle, on several threads where that pays, for
-// callers inside the library.
+// Conversion between packed and full storage of a triangle, for callers inside the library.
 #pragma once
 
 #include "frame/options.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
-/// Packed AP to the triangle of A; the other triangle stays as it is.
-template <class T>
-void Unpack(Triangle triangle, int n, const T* ap, T* a, int lda);
+/// Some rows and columns of a matrix.
+struct Block {
+  Range rows;
+  Range columns;
+};
 
-/// The triangle of A to packed AP.
+/// The elements of a triangle that lie in a block, from packed AP to A or back, on the calling
+/// thread.
 template <class T>
-void Pack(Triangle triangle, int n, const T* a, int lda, T* ap);
+void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Block& block);
+template <class T>
+void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Block& block);
 
-/// The same as LAPACK routines.
+/// The whole triangle, on several threads where that pays: as LAPACK routines.
 template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info);
-
 template <class T>
 void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, int* info);
 

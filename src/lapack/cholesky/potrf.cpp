@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
+#include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrf_graph.h"
 #include "lapack/cholesky/potrf_tile.h"
 #include "lapack/cholesky/potrf_tuning.h"
@@ -62,9 +63,13 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
 }  // namespace
 
 template <class T>
-int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
+int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, T* packed) {
   const auto factorAlone = [&] {
-    return FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
+    const Block all = {{0, n}, {0, n}};
+    if (packed) UnpackBlock(triangle, n, packed, a, lda, all);
+    const int info = FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
+    if (packed) PackBlock(triangle, n, a, lda, packed, all);
+    return info;
   };
   if (plan.threads == 1) return factorAlone();
 
@@ -73,7 +78,11 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   PotrfTaskDag graph(tiles.Blocks());
   if (!graph.IsAllocated()) return factorAlone();
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
+    const Range i = tiles.Lines(task.i), j = tiles.Lines(task.j);
+    const Block tile = triangle == Triangle::Upper ? Block{i, j} : Block{j, i};
+    if (packed && task.k == 0) UnpackBlock(triangle, n, packed, a, lda, tile);
     const int failed = Run(task, tiles);
+    if (packed && task.k == task.i) PackBlock(triangle, n, a, lda, packed, tile);
     if (failed == 0) return;
     info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
     graph.Stop();
@@ -81,10 +90,16 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   return info;
 }
 
+template <class T>
+int PotrfPacked(Triangle triangle, int n, T* packed, T* a, int lda) {
+  return PotrfThreaded(triangle, n, a, lda, PlanPotrf<T>(n), packed);
+}
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                        \
-  template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&);         \
+  template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&, T*);     \
+  template int qlapack::PotrfPacked(Triangle, int, T*, T*, int);                         \
   void letter##potrf_(const char* uplo, const int* n, T* a, const int* lda, int* info) { \
     qlapack::Potrf(uplo, n, a, lda, info);                                               \
   }

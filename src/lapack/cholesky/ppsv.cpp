@@ -5,7 +5,7 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/reference.h"
-#include "lapack/cholesky/packed.h"
+#include "lapack/cholesky/potrf.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
 
@@ -36,10 +36,8 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
     return;
   }
   const Triangle triangle = TriangleOf(uplo);
-  Unpack(triangle, *n, ap, full.get(), ld);
-  *info = lapack::Potrf(triangle, *n, full.get(), ld);
+  *info = PotrfPacked(triangle, *n, ap, full.get(), ld);
   if (*info == 0) Potrs(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
-  Pack(triangle, *n, full.get(), ld, ap);
 }
 
 }  // namespace
