@@ -5,10 +5,15 @@
 #include <cstddef>
 #include <optional>
 
+#include "frame/element.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
 
 namespace qlapack {
+
+/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
+template <class T>
+constexpr int kOrderOfOne = PerPrecision<T>(250, 230, 170, 130);
 
 struct TileTuning {
   int threads;    ///< that suit the order

@@ -5,10 +5,6 @@
 namespace qlapack {
 namespace {
 
-/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
-template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(240, 230, 160, 130);
-
 // For each order, and for each number of threads up to the key: the threads that suit, the order of
 // a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
 

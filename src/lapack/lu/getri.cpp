@@ -105,12 +105,16 @@ bool CheckGetri(const int* n, const T* a, const int* lda, const int* ipiv, const
                                });
 }
 
-/// The elements of workspace that a query tells for a plan.
+/// The elements of workspace that a query tells. Programs may have stored them, so they don't
+/// follow the way in which the work is done.
 template <class T>
-std::int64_t WorkspaceFor(std::int64_t n, const TileTuning& plan) {
+std::int64_t WorkspaceTold(std::int64_t n) {
+  constexpr int kOrderOfOne = 50;
+  const auto plan = PlanTiles(n, kOrderOfOne, GetriTune<T>);
+  if (!plan) return std::max<std::int64_t>(1, 64 * n);
   constexpr int kUnit = 64 / sizeof(T);
-  const std::int64_t nb = plan.tileOrder;
-  return plan.window * nb * ((n + kUnit - 1) / kUnit * kUnit + nb) + nb * nb * plan.threads;
+  const std::int64_t nb = plan->tileOrder;
+  return plan->window * nb * ((n + kUnit - 1) / kUnit * kUnit + nb) + nb * nb * plan->threads;
 }
 
 template <class T>
@@ -126,19 +130,15 @@ template <class T>
 void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const int* lwork,
            int* info) {
   if (!CheckGetri(n, a, lda, ipiv, work, lwork, info)) return;
-  constexpr int kOrderOfOne = 50;    // threads pay for matrices above it
-  constexpr int kWidthOfQuery = 64;  // by which the reference routine counts
-  const auto plan = PlanTiles(*n, kOrderOfOne, GetriTune<T>);
-  const std::int64_t answer = plan ? WorkspaceFor<T>(*n, *plan)
-                                   : std::max<std::int64_t>(1, kWidthOfQuery * std::int64_t{*n});
   if (*lwork != -1 && *n > 0) {
     *info = FirstZeroOnDiagonal(*n, a, *lda);
     if (*info != 0) return;
+    const auto plan = PlanTiles(*n, kOrderOfOne<T>, GetriTune<T>);
     const bool isDone = plan ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, *plan)
                              : GetriAlone(*n, a, *lda, ipiv, work, *lwork);
     if (!isDone) fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
   }
-  *work = WorkspaceAnswer<T>(answer);
+  *work = WorkspaceAnswer<T>(WorkspaceTold<T>(*n));
 }
 
 }  // namespace
