@@ -36,7 +36,7 @@ class SmallInverse {
   }
 
  private:
-  static constexpr int kVectors = kVectorBytes == 16 ? 4 : 2;
+  static constexpr int kVectors = kVectorBytes == 16 ? 8 / kParts<T> : 2;
   static constexpr int kRows = kVectors * kElements<T>;  // are found at once
 
   explicit SmallInverse(int n) : n_(n), ld_((n + kRows - 1) / kRows * kRows) {}
