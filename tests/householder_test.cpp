@@ -1,4 +1,4 @@
-// Panels with T, and block reflectors, against the reference routines.
+// Panels with T, and products of reflectors, against the reference routines.
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -6,6 +6,7 @@
 #include "frame/blas.h"
 #include "householder/block_reflector.h"
 #include "householder/panel.h"
+#include "householder/reflector_panels.h"
 #include "support/matrices.h"
 #include "support/threads.h"
 
@@ -115,9 +116,10 @@ TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
   }
 }
 
-TYPED_TEST(Householder, BlockReflectorsAreThoseOfTheReference) {
+/// The reflectors lie in three panels, of which two are ready at a time.
+TYPED_TEST(Householder, ProductsOfReflectorsAreThoseOfTheReference) {
   using T = TypeParam;
-  constexpr int kOrder = 37, k = 11, kOthers = 23;
+  constexpr int kOrder = 37, k = 19, kOthers = 23, kWidth = 8;
   for (const auto& [isRow, isBackward] : {kQr, kQl, kLq, kRq}) {
     const char* const direct = isBackward ? "B" : "F";
     const char* const storev = isRow ? "R" : "C";
@@ -135,24 +137,31 @@ TYPED_TEST(Householder, BlockReflectorsAreThoseOfTheReference) {
 
     for (const char side : {'L', 'R'}) {
       const bool isLeft = side == 'L';
-      std::vector<T> room(BlockReflector<T>::Room(kOrder, k)), work(2 * k * kOthers);
-      const BlockReflector<T> h(View<const T>{v.data(), kOrder, k, kOrder}, t.data.data(), !isLeft,
-                                room.data());
       for (const Op op : {Op::None, kAdjoint<T>}) {
         SCOPED_TRACE(testing::Message()
                      << direct << storev << ", side " << side << ", " << char(op));
         TestMatrix<T> c =
             isLeft ? RandomMatrix<T>(kOrder, kOthers, 41) : RandomMatrix<T>(kOthers, kOrder, 41);
         TestMatrix<T> expected = c;
+        std::vector<T> work(k * kOthers);
         fortran::larfb<T>(&side, fortran::Letter(op), direct, storev, &c.rows, &c.columns, &k,
                           a.data.data(), &a.ld, expectedT.data.data(), &k, expected.data.data(),
                           &c.ld, work.data(), &kOthers, 1, 1, 1, 1);
+
+        // C H = (H^H C^H)^H
         const View<T> block = {c.data.data(), c.rows, c.columns, c.ld};
-        if (isLeft) {
-          h.Apply(op, block, work.data());
-        } else {  // C H = (H^H C^H)^H
-          h.Apply(op == Op::None ? kAdjoint<T> : Op::None, block.Adjoint(), work.data());
-        }
+        const View<T> lines = isLeft ? block : block.Adjoint();
+        const bool isAdjoint = (op == Op::None) != isLeft;
+        std::vector<T> room(ReflectorPanels<T>::Room(kOrder, kWidth, 2, 1) + 64);
+        const ReflectorPanels<T> h(isAdjoint ? Op::ConjTranspose : Op::None,
+                                   isRow ? stored.Adjoint() : stored, isBackward, tau.data(),
+                                   !isLeft, kWidth, 2, 1, room.data());
+        const auto apply = [&](const Range& panels) {
+          for (int p = panels.begin; p < panels.end; ++p) h.MakeReady(p);
+          h.Apply(panels, lines, 0);
+        };
+        apply(isAdjoint ? Range{0, 2} : Range{2, 3});
+        apply(isAdjoint ? Range{2, 3} : Range{0, 2});
         EXPECT_LE(Difference(c.data, expected.data), kRounding);
       }
     }

@@ -10,6 +10,8 @@
 namespace qlapack {
 namespace {
 
+constexpr int kWindow = 4;
+
 /// Block columns that count their steps, and the slots that panels are kept in. All are plain
 /// numbers: the thread sanitizer sees a task that comes too soon.
 class CountedSteps {
@@ -17,17 +19,17 @@ class CountedSteps {
   CountedSteps(int panels, int blockColumns) : panels_(panels), steps_(blockColumns) {}
 
   void Run(const QrfTask& task) {
-    const auto [k, j] = task;
-    int& slot = slots_[k % QrfTaskDag::kWindow];
+    const auto [k, j, steps] = task;
     EXPECT_EQ(steps_[j], k);
     hold();
-    if (k == j) {
-      slot = k;
-    } else {
-      EXPECT_EQ(steps_[k], k + 1);
+    if (k == j) slots_[k % kWindow] = k;
+    for (int panel = k; panel < k + steps; ++panel) {
+      if (k < j) {
+        EXPECT_EQ(steps_[panel], panel + 1);
+      }
+      EXPECT_EQ(slots_[panel % kWindow], panel);
     }
-    EXPECT_EQ(slot, k);
-    steps_[j] = k + 1;
+    steps_[j] = k + steps;
   }
 
   void ExpectEnd() const {
@@ -41,7 +43,7 @@ class CountedSteps {
  private:
   const int panels_;
   std::vector<int> steps_;
-  int slots_[QrfTaskDag::kWindow] = {-1, -1, -1};
+  int slots_[kWindow] = {};
 };
 
 TEST(QrfTaskDag, HandsOutEachStepInOrderWhoeverIsHeldUp) {
@@ -53,7 +55,7 @@ TEST(QrfTaskDag, HandsOutEachStepInOrderWhoeverIsHeldUp) {
       SCOPED_TRACE(testing::Message() << panels << " panels in " << blockColumns
                                       << " block columns, " << threads << " threads");
       HoldEachTaskOnce([&](const auto& hold) {
-        QrfTaskDag graph(panels, blockColumns);
+        QrfTaskDag graph(panels, blockColumns, kWindow);
         CountedSteps columns(panels, blockColumns);
         columns.hold = hold;
         OnThreads(threads,

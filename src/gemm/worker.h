@@ -82,6 +82,19 @@ template <class T, class Work>
   work(reinterpret_cast<T*>(room));
 }
 
+/// The same for `size` elements, which are allocated where there are too many for the stack.
+/// Returns false, without a call, when memory is short.
+template <class T, class Work>
+bool WithRoom(std::int64_t size, Work work) {
+  if (size * static_cast<std::int64_t>(sizeof(T)) <= kStackBytes) {
+    WithStackRoom<T>(work);
+    return true;
+  }
+  const Buffer<T> room = AllocateBuffer<T>(size);
+  if (room) work(room.get());
+  return room != nullptr;
+}
+
 /// The columns of B, in whole tiles, whose packed block of `depth` steps takes at most `bytes`.
 template <class T>
 std::int64_t ColumnsWithin(std::int64_t bytes, std::int64_t depth) {

@@ -46,30 +46,10 @@ void FormT(int k, const T* tau, bool isBackward, T* t) {
   }
 }
 
-template <class T>
-BlockReflector<T>::BlockReflector(const Operand<T>& v, const T* t, bool isForAdjoints, T* room)
-    : t_{t, v.columns, v.columns, v.columns} {
-  const View<T> block = {nullptr, 0, 0, 0, isForAdjoints};
-  v_ = PackLeftFactor(v, block, room);
-  adjointOfV_ = PackLeftFactor(v.Adjoint(), block, room + std::int64_t{v.rows} * v.columns);
-}
-
-template <class T>
-void BlockReflector<T>::Apply(Op op, const View<T>& c, T* work) const {
-  const int k = t_.rows;
-  const View<T> product = {work, k, c.columns, c.isAdjoint ? c.columns : k, c.isAdjoint};
-  View<T> factor = product;
-  factor.data += std::int64_t{k} * c.columns;
-  Multiply(1, adjointOfV_, c, 0, product);
-  Multiply(1, op == Op::None ? t_ : t_.Adjoint(), product, 0, factor);
-  SubtractProduct(v_, factor, c);
-}
-
 #define QLAPACK_DEFINE(letter, T)                                \
   template void WriteOutReflectors(const Operand<T>&, bool, T*); \
   template void FormT(int, int, const T*, const T*, bool, T*);   \
-  template void FormT(int, const T*, bool, T*);                  \
-  template class BlockReflector<T>;
+  template void FormT(int, const T*, bool, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -31,22 +31,4 @@ void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t);
 template <class T>
 void FormT(int k, const T* tau, bool isBackward, T* t);
 
-/// H packed for products: made ready once, it is applied to many blocks, by many threads at a time.
-template <class T>
-class BlockReflector {
- public:
-  /// The elements that the packed form of k reflectors takes.
-  static std::int64_t Room(int rows, int k) { return 2 * std::int64_t{rows} * k; }
-
-  /// From V and T as above, of which T has to stay. `isForAdjoints` tells that the blocks will be
-  /// adjoint views, as where H is applied from the right: C H is (H^H C^H)^H.
-  BlockReflector(const Operand<T>& v, const T* t, bool isForAdjoints, T* room);
-
-  /// C := H C or H^H C. `work` has room for 2 k elements for each column of C.
-  void Apply(Op op, const View<T>& c, T* work) const;
-
- private:
-  View<const T> v_, adjointOfV_, t_;
-};
-
 }  // namespace qlapack

@@ -41,22 +41,4 @@ std::int64_t QrPanelRoom(std::int64_t rows, int columns, int members);
 template <class T>
 void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room);
 
-/// The same by the calling thread alone.
-template <class T>
-void Geqrt(const QrPanel<T>& panel, T* room) {
-  GeqrtTeam(kAlone, panel, room);
-}
-
-/// Puts R where LAPACK keeps it: in the place of the unit elements of V and the zeros beside them.
-/// In a panel that was turned round, R is a lower triangle at the far end.
-template <class T>
-void PutRIntoV(const QrPanel<T>& panel, bool isBackward) {
-  const std::int64_t n = panel.columns;
-  T* const v = panel.v + (isBackward ? panel.rows - n : 0);
-  for (std::int64_t j = 0; j < n; ++j) {
-    const std::int64_t begin = isBackward ? j : 0, end = isBackward ? n : j + 1;
-    std::copy(panel.r + begin + j * n, panel.r + end + j * n, v + begin + j * panel.ldv);
-  }
-}
-
 }  // namespace qlapack

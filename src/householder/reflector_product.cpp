@@ -1,6 +1,7 @@
 #include "householder/reflector_product.h"
 
 #include <algorithm>
+#include <span>
 
 #include "gemm/registers.h"
 #include "vectors/elements.h"
@@ -56,16 +57,19 @@ Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std
   return result;
 }
 
-/// V^H x, and for complex lines i times that. Long columns are added up piece by piece: that keeps
-/// rounding errors small.
-template <int Vectors, class T>
-Products<T, Vectors> MultiplyWithAdjoint(std::int64_t rows, const T* v, const T* x,
-                                         std::int64_t step) {
-  constexpr std::int64_t kPiece = 256;
+/// Long columns are worked on piece by piece: that keeps rounding errors of sums small.
+constexpr int kPiece = 256;
+
+/// V^H x, and for complex lines i times that. Calls prepare(rows) when it needs so many of them.
+template <int Vectors, class T, class Prepare>
+Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::int64_t step,
+                                         Prepare prepare) {
+  prepare(std::min(rows, kPiece));
   auto sums = MultiplyRows<Vectors>(std::min(rows, kPiece), v, x, step);
   for (std::int64_t i = kPiece; i < rows; i += kPiece) {
-    const auto others =
-        MultiplyRows<Vectors>(std::min(rows - i, kPiece), v + i * kGroup<T>, x + i * step, step);
+    const int count = std::min<int>(rows - i, kPiece);
+    prepare(i + count);
+    const auto others = MultiplyRows<Vectors>(count, v + i * kGroup<T>, x + i * step, step);
     Unroll<kColumns * Vectors>(
         [&](auto n) { sums.of[n / Vectors][n % Vectors] += others.of[n / Vectors][n % Vectors]; });
   }
@@ -148,19 +152,48 @@ void WriteRows(const T* rows, const View<T>& c) {
               : TransposeBlock<T, kVectorBytes>(c.columns, c.rows, rows, Width, c.data, c.ld);
 }
 
-/// The columns of the identity from number `first` on, in the same form.
-template <int Width, class T>
-void WriteIdentity(int first, int count, int rows, T* strip) {
-  std::fill_n(strip, std::int64_t{rows} * Width, T(0));
-  for (int line = 0; line < count; ++line) strip[std::int64_t{first + line} * Width + line] = 1;
-}
+/// Some lines of C on their way past the groups, row by row. They are read as the first group gets
+/// to them and written as the last one leaves them: so the memory is at work beside the processor.
+template <class T, int Vectors>
+class Strip {
+ public:
+  static constexpr int kWidth = kLines<T, Vectors>;
+
+  Strip() = default;
+  Strip(const View<T>& c, T* rows) : c_(c), rows_(rows) {}
+
+  /// Begins with the columns of the identity from number `first` on instead.
+  void BecomeIdentity(int first) {
+    std::fill_n(rows_, std::int64_t{c_.rows} * kWidth, T(0));
+    for (int line = 0; line < c_.columns; ++line) *(Row(first + line) + line) = 1;
+    read_ = c_.rows;
+  }
+
+  T* Row(std::int64_t i) const { return rows_ + i * kWidth; }
+
+  void ReadTo(int end) {
+    if (end > read_) ReadRows<kWidth, T>(c_.Block(read_, 0, end - read_, c_.columns), Row(read_));
+    read_ = std::max(end, read_);
+  }
+  void WriteTo(int end) {
+    if (end > written_) {
+      WriteRows<kWidth>(Row(written_), c_.Block(written_, 0, end - written_, c_.columns));
+    }
+    written_ = std::max(end, written_);
+  }
+
+ private:
+  View<T> c_;
+  T* rows_;
+  int read_ = 0;
+  int written_ = 0;
+};
 
 }  // namespace
 
 template <class T>
-std::int64_t ReflectorProduct<T>::Room(int rows, int k) {
-  const std::int64_t groups = (k + kGroup - 1) / kGroup;
-  return (groups * (rows + kGroup + 2) + 2) * kGroup;
+std::int64_t ReflectorProduct<T>::Room(int rows, int groups) {
+  return (std::int64_t{groups} * (rows + kGroup + 2) + 2) * kGroup;
 }
 
 template <class T>
@@ -169,42 +202,34 @@ std::int64_t ReflectorProduct<T>::WorkSize(int rows) {
 }
 
 template <class T>
-ReflectorProduct<T>::ReflectorProduct(Op op, const Operand<T>& stored, bool isBackward,
-                                      const T* tau, bool isForAdjoints, T* room)
-    : op_(op),
-      rows_(stored.rows),
-      reflectors_(stored.columns),
-      isBackward_(isBackward),
-      room_(room) {
-  for (int p = 0; p < Groups(); ++p) MakeReady(p, stored, tau, isForAdjoints);
-}
-
-/// The first group has the longest reflectors: backward, those in the last columns.
-template <class T>
 typename ReflectorProduct<T>::Group ReflectorProduct<T>::GroupAt(int p) const {
   const int before = p * kGroup;
-  T* const couplings = room_ + std::int64_t{p} * (rows_ + kGroup + 2) * kGroup;
+  T* const couplings = room_ + std::int64_t{p % ready_} * (stored_.rows + kGroup + 2) * kGroup;
   T* const factors = couplings + kGroup * kGroup;
-  return {std::min(kGroup, reflectors_ - before),
+  return {std::min(kGroup, stored_.columns - before),
           isBackward_ ? 0 : before,
-          rows_ - before,
+          stored_.rows - before,
           couplings,
           factors,
           factors + kGroup};
 }
 
 template <class T>
-void ReflectorProduct<T>::MakeReady(int p, const View<const T>& stored, const T* tau,
-                                    bool isForAdjoints) const {
+void ReflectorProduct<T>::MakeReady(Range groups) const {
+  for (int p = groups.begin; p < groups.end; ++p) MakeReady(p);
+}
+
+template <class T>
+void ReflectorProduct<T>::MakeReady(int p) const {
   const auto& [count, firstRow, rows, couplings, factors, v] = GroupAt(p);
-  const int first = isBackward_ ? reflectors_ - p * kGroup - count : p * kGroup;
+  const int first = isBackward_ ? stored_.columns - p * kGroup - count : p * kGroup;
 
   // What isn't stored is written out: the unit elements and the zeros beside them. So is a row at
   // the end, as long vectors read more than one.
   const std::int64_t size = std::int64_t{rows} * kGroup;
-  ReadRows<kGroup, T>(stored.Block(firstRow, first, rows, count), v);
+  ReadRows<kGroup, T>(stored_.Block(firstRow, first, rows, count), v);
   std::fill_n(v + size, kGroup, T(0));
-  if (kIsComplex<T> && stored.isAdjoint != isForAdjoints) std::transform(v, v + size, v, Conj<T>);
+  if (kIsComplex<T> && stored_.isAdjoint != isForAdjoints_) std::transform(v, v + size, v, Conj<T>);
   T* const units = v + (isBackward_ ? std::int64_t{rows - count} * kGroup : 0);
   for (int i = 0; i < count; ++i) {
     for (int j = 0; j < i; ++j) units[isBackward_ ? i * kGroup + j : j * kGroup + i] = 0;
@@ -214,76 +239,82 @@ void ReflectorProduct<T>::MakeReady(int p, const View<const T>& stored, const T*
   // The couplings are products with lines, too: the rows of V.
   constexpr int kEach = std::min(kGroup, kLines<T, 1>);
   for (int l = 0; l < kGroup; l += kEach) {
-    const auto products = MultiplyWithAdjoint<1>(rows, v, v + l, kGroup);
+    const auto products = MultiplyWithAdjoint<1>(rows, v, v + l, kGroup, [](int) {});
     for (int i = 0; i < kGroup; ++i) {
       const auto* const row = reinterpret_cast<const T*>(&products.of[i * kParts<T>][0]);
       std::copy_n(row, kEach, couplings + i * kGroup + l);
     }
   }
-  const bool isConjugated = (op_ != Op::None) != isForAdjoints;
+  const bool isConjugated = (op_ != Op::None) != isForAdjoints_;
   for (int i = 0; i < kGroup; ++i) {
-    factors[i] = i >= count ? T(0) : isConjugated ? -Conj(tau[first + i]) : -tau[first + i];
+    factors[i] = i >= count ? T(0) : isConjugated ? -Conj(tau_[first + i]) : -tau_[first + i];
+  }
+}
+
+template <class T>
+template <class Strip>
+void ReflectorProduct<T>::ApplyGroup(const Group& group, int top, bool isLast, Strip& strip) const {
+  constexpr int kStep = Strip::kWidth, kVectors = kStep / kElements<T>;
+  const int first = group.firstRow - top;
+  T* const x = strip.Row(first);
+  auto products = MultiplyWithAdjoint<kVectors>(group.rows, group.v, x, kStep,
+                                                [&](int rows) { strip.ReadTo(first + rows); });
+  const bool isAscending = (op_ != Op::None) != isBackward_;
+  isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
+              : Substitute<false>(group.count, group.couplings, group.factors, products);
+  for (int i = 0; i < group.rows; i += kPiece) {
+    const int count = std::min(group.rows - i, kPiece);
+    AddProduct(count, group.v + i * kGroup, products, strip.Row(first + i));
+    if (isLast) strip.WriteTo(first + i + count);
   }
 }
 
 template <class T>
 template <int Vectors>
-void ReflectorProduct<T>::ApplyGroup(const Group& group, T* lines) const {
-  constexpr int kStep = kLines<T, Vectors>;
-  T* const x = lines + std::int64_t{group.firstRow} * kStep;
-  auto products = MultiplyWithAdjoint<Vectors>(group.rows, group.v, x, kStep);
-  const bool isAscending = (op_ != Op::None) != isBackward_;
-  isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
-              : Substitute<false>(group.count, group.couplings, group.factors, products);
-  AddProduct(group.rows, group.v, products, x);
-}
-
-template <class T>
-template <int Vectors>
-void ReflectorProduct<T>::PassStrips(std::optional<int> unit, const View<T>& c, T* work) const {
-  constexpr int kWidth = kLines<T, Vectors>;
+void ReflectorProduct<T>::PassStrips(Range groups, std::optional<int> unit, const View<T>& c,
+                                     T* work) const {
+  const Group longest = GroupAt(groups.begin);
+  const int top = unit ? 0 : longest.firstRow, rows = unit ? c.rows : longest.rows;
+  Strip<T, Vectors> strips[kStrips];
+  constexpr int kWidth = Strip<T, Vectors>::kWidth;
   for (int first = 0; first < c.columns; first += kStrips * kWidth) {
-    const int end = std::min(first + kStrips * kWidth, c.columns);
-    const auto forEachStrip = [&](auto run) {
-      T* strip = work;
-      for (int line = first; line < end; line += kWidth, strip += std::int64_t{rows_} * kWidth) {
-        run(strip, line, std::min(kWidth, end - line));
-      }
-    };
-    forEachStrip([&](T* strip, int line, int count) {
-      unit ? WriteIdentity<kWidth>(*unit + line, count, rows_, strip)
-           : ReadRows<kWidth, T>(c.Block(0, line, rows_, count), strip);
-    });
-    for (int i = 0; i < Groups(); ++i) {
-      const Group group = GroupAt(op_ == Op::None ? Groups() - 1 - i : i);
-      if (unit && !group.Changes(*unit + first, end - first)) continue;
-      forEachStrip([&](T* strip, int, int) { ApplyGroup<Vectors>(group, strip); });
+    const int columns = std::min(kStrips * kWidth, c.columns - first);
+    const std::span used(strips, (columns + kWidth - 1) / kWidth);
+    for (int i = 0; auto& strip : used) {
+      const View<T> lines = c.Block(top, first + i, rows, std::min(kWidth, columns - i));
+      strip = {lines, work + std::int64_t{i} * rows};
+      if (unit) strip.BecomeIdentity(*unit + first + i);
+      i += kWidth;
     }
-    forEachStrip([&](T* strip, int line, int count) {
-      WriteRows<kWidth>(strip, c.Block(0, line, rows_, count));
-    });
+    for (int i = groups.Count() - 1; i >= 0; --i) {
+      const Group group = GroupAt(op_ == Op::None ? groups.begin + i : groups.end - 1 - i);
+      if (unit && !group.Changes(*unit + first, columns)) continue;
+      for (auto& strip : used) ApplyGroup(group, top, i == 0, strip);
+    }
+    for (auto& strip : used) strip.WriteTo(rows);
   }
 }
 
 /// A few lines need only one vector.
 template <class T>
-void ReflectorProduct<T>::PassLines(std::optional<int> unit, const View<T>& c, T* work) const {
-  if (c.columns <= kLines<T, 1>) return PassStrips<1>(unit, c, work);
+void ReflectorProduct<T>::PassLines(Range groups, std::optional<int> unit, const View<T>& c,
+                                    T* work) const {
+  if (c.columns <= kLines<T, 1>) return PassStrips<1>(groups, unit, c, work);
   const int rest = c.columns % kLines<T, kVectors>;
   const int narrow = rest <= kLines<T, 1> ? rest : 0;
   const int wide = c.columns - narrow;
-  PassStrips<kVectors>(unit, c.Block(0, 0, rows_, wide), work);
-  PassStrips<1>(unit ? *unit + wide : unit, c.Block(0, wide, rows_, narrow), work);
+  PassStrips<kVectors>(groups, unit, c.Block(0, 0, c.rows, wide), work);
+  PassStrips<1>(groups, unit ? *unit + wide : unit, c.Block(0, wide, c.rows, narrow), work);
 }
 
 template <class T>
-void ReflectorProduct<T>::Apply(const View<T>& c, T* work) const {
-  PassLines({}, c, work);
+void ReflectorProduct<T>::Apply(Range groups, const View<T>& c, T* work) const {
+  PassLines(groups, {}, c, work);
 }
 
 template <class T>
-void ReflectorProduct<T>::Form(int unit, const View<T>& q, T* work) const {
-  PassLines(unit, q, work);
+void ReflectorProduct<T>::Form(Range groups, int unit, const View<T>& q, T* work) const {
+  PassLines(groups, unit, q, work);
 }
 
 #define QLAPACK_DEFINE(letter, T) template class ReflectorProduct<T>;

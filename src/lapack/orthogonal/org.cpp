@@ -12,13 +12,15 @@
 #include <optional>
 
 #include "frame/arguments.h"
+#include "frame/buffer.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
+#include "gemm/worker.h"
 #include "householder/block_reflector.h"
+#include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/org_workspace.h"
 #include "lapack/orthogonal/panel_tuning.h"
-#include "lapack/orthogonal/panels.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
@@ -76,23 +78,12 @@ void FormTiny(const OrthogonalColumns<T>& matrix) {
   }
 }
 
-/// By the calling thread, which has to have room for all reflectors on its stack.
-template <class T>
-void FormAlone(const OrthogonalColumns<T>& matrix) {
-  WithStackRoom<T>([&](T* room) {
-    const View<T>& q = matrix.q;
-    const ReflectorProduct<T> h(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
-                                q.isAdjoint, room);
-    h.Form(matrix.UnitOf(0, q.columns), q,
-           room + ReflectorProduct<T>::Room(q.rows, matrix.reflectors));
-  });
-}
-
 /// Returns false, with nothing done, when memory is short.
 template <class T>
 bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const int threads = plan.threads;
-  const int width = std::min(plan.width, std::max(32, matrix.q.columns / threads));
+  constexpr int kUnit = 16;
+  const int width = std::min(plan.width, std::max(2, matrix.q.columns / threads / kUnit) * kUnit);
   // The columns behind the reflectors are cut into blocks of their own.
   const int k = matrix.reflectors;
   const int panelCount = std::max(1, (k + width - 1) / width);
@@ -101,11 +92,13 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
     return j < panelCount ? j * width : k + (j - panelCount) * width;
   };
 
-  const int slots = std::min({panelCount, plan.slots, ReflectorPanels<T>::kMostSlots});
-  ReflectorPanels<T> panels(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
-                            matrix.q.isAdjoint, width, slots, threads);
+  const int slots = std::min(panelCount, plan.slots);
+  const Buffer<T> room =
+      AllocateBuffer<T>(ReflectorPanels<T>::Room(matrix.q.rows, width, slots, threads));
   OrgTaskDag graph(panelCount, blocks, panelCount, slots);
-  if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
+  if (!room || !graph.IsAllocated()) return false;
+  const ReflectorPanels<T> panels(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
+                                  matrix.q.isAdjoint, width, slots, threads, room.get());
 
   OnWorkers(threads, [&](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
@@ -118,7 +111,7 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
       if (panel == std::min(block, panelCount - 1)) {
         panels.Form(panel, matrix.UnitOf(before, count), columns, member);
       } else {
-        panels.Apply(panel, columns, member);
+        panels.Apply({panel, panel + 1}, columns, member);
       }
     });
   });
@@ -137,8 +130,15 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
     FormTiny(matrix);
     return true;
   }
-  if (threads == 1 && FitsStack<T>(q.rows, matrix.reflectors)) {
-    FormAlone(matrix);
+  const int width = std::max(1, matrix.reflectors);
+  const std::int64_t size = ReflectorPanels<T>::Room(q.rows, width, 1, 1);
+  if (threads == 1 && size * sizeof(T) <= kStackBytes) {
+    WithStackRoom<T>([&](T* room) {
+      const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
+                                     q.isAdjoint, width, 1, 1, room);
+      panel.MakeReady(0);
+      panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
+    });
     return true;
   }
   return FormByPanels(matrix, plan);

@@ -8,13 +8,15 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
+#include "frame/buffer.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
+#include "gemm/worker.h"
 #include "householder/block_reflector.h"
+#include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/orm_workspace.h"
 #include "lapack/orthogonal/panel_tuning.h"
-#include "lapack/orthogonal/panels.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
@@ -31,16 +33,6 @@ struct Application {
   View<T> c;
 };
 
-/// By the calling thread, which has to have room for all reflectors on its stack.
-template <class T>
-void ApplyAlone(const Application<T>& its) {
-  WithStackRoom<T>([&](T* room) {
-    const ReflectorProduct<T> h(its.op, its.reflectors, its.isBackward, its.tau, its.c.isAdjoint,
-                                room);
-    h.Apply(its.c, room + ReflectorProduct<T>::Room(its.c.rows, its.reflectors.columns));
-  });
-}
-
 /// Returns false, with nothing done, when memory is short.
 template <class T>
 bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
@@ -51,17 +43,19 @@ bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
   constexpr int kUnit = 16;
   const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
                               threads * ((c.columns - 1) / (threads * kMostColumns) + 1));
-  const int slots = std::min(plan.slots, ReflectorPanels<T>::kMostSlots);
-  ReflectorPanels<T> panels(op, reflectors, isBackward, tau, c.isAdjoint, width, slots, threads);
-  OrgTaskDag graph(panels.Count(), blocks, 0, slots);
-  if (!panels.IsAllocated() || !graph.IsAllocated()) return false;
+  const Buffer<T> room =
+      AllocateBuffer<T>(ReflectorPanels<T>::Room(c.rows, width, plan.slots, threads));
+  OrgTaskDag graph((reflectors.columns + width - 1) / width, blocks, 0, plan.slots);
+  if (!room || !graph.IsAllocated()) return false;
+  const ReflectorPanels<T> panels(op, reflectors, isBackward, tau, c.isAdjoint, width, plan.slots,
+                                  threads, room.get());
 
   OnWorkers(threads, [&, op = op, &c = c](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
       const int panel = op == Op::None ? task.panel : panels.Count() - 1 - task.panel;
       if (task.MakesReady()) return panels.MakeReady(panel);
       const Range columns = ShareInUnits(c.columns, kUnit, blocks, task.block);
-      panels.Apply(panel, c.Block(0, columns.begin, c.rows, columns.Count()), member);
+      panels.Apply({panel, panel + 1}, c.Block(0, columns.begin, c.rows, columns.Count()), member);
     });
   });
   return true;
@@ -72,8 +66,15 @@ bool Apply(const Application<T>& its, const PanelPlan& plan) {
   if (plan.isTall) {
     return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan.threads);
   }
-  if (plan.threads == 1 && FitsStack<T>(its.c.rows, its.reflectors.columns)) {
-    ApplyAlone(its);
+  const int width = its.reflectors.columns;
+  const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, width, 1, 1);
+  if (plan.threads == 1 && size * sizeof(T) <= kStackBytes) {
+    WithStackRoom<T>([&](T* room) {
+      const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau,
+                                     its.c.isAdjoint, width, 1, 1, room);
+      panel.MakeReady(0);
+      panel.Apply({0, 1}, its.c, 0);
+    });
     return true;
   }
   return ApplyByPanels(its, plan);

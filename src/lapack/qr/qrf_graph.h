@@ -5,26 +5,26 @@
 
 namespace qlapack {
 
-/// Step k on block column j.
+/// Some steps on block column j, from step k on.
 ///
 ///     k = j   factor panel k: block column k, which has been given all steps before
-///     k < j   apply the reflectors of panel k
+///     k < j   apply the reflectors of the panels k, k + 1, ...
 struct QrfTask {
   int k;
   int j;
+  int steps = 1;
 };
 
-/// Hands out the tasks of one factorization to any number of threads, from the left: the next panel
-/// never waits long, and is factored while others still apply the one before.
+/// Hands out the tasks of one factorization to any number of threads, from the left: so the next
+/// panels are factored early, and the block columns behind them get several at once.
 ///
-/// At most kWindow panels are in use at once: panel k + kWindow is handed out only after every
-/// update by panel k is done. So whoever keeps copies of panels needs room for so many.
+/// At most `window` panels are in use at once: panel k + window is handed out only after every
+/// update by panel k is done. So whoever keeps copies of panels needs room for so many. A task has
+/// half of them at most: while the last ones are applied, the next ones are made.
 class QrfTaskDag {
  public:
-  static constexpr int kWindow = 3;
-
   /// The first `panels` of the block columns are panels. Check IsAllocated() before use.
-  QrfTaskDag(int panels, int blockColumns);
+  QrfTaskDag(int panels, int blockColumns, int window);
   bool IsAllocated() const { return words_ != nullptr; }
 
   /// A task for the calling thread; waits for one to become ready. None when all are handed out.
@@ -33,7 +33,7 @@ class QrfTaskDag {
 
  private:
   Found<QrfTask> Look();
-  bool IsReady(int k, int j) const;
+  int ReadySteps(int k, int j) const;
   int StepsOf(int j) const { return j < panels_ ? j + 1 : panels_; }
 
   int& Column(int j) const { return words_[j]; }
@@ -41,6 +41,7 @@ class QrfTaskDag {
 
   const int panels_;
   const int blockColumns_;
+  const int mostSteps_;
   const StepWords words_;  // the steps of the block columns, then a counter for each panel
 
   SharedCounter firstOpen_;   ///< the block columns before it have their last step done or running

@@ -5,30 +5,35 @@
 #include <cstdint>
 
 #include "frame/element.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
-/// How many threads serve a matrix best: up to this size, waking the others takes longer than they
+/// How a matrix is factored by block columns.
+struct QrfPlan {
+  int threads;
+  int width;   ///< of a block column
+  int window;  ///< how many panels are in use at once
+};
+
+/// Wide panels suit the products with them, narrow ones the single thread that factors each while
+/// the others may wait for it. The more panels are in use, the less often each block column passes
+/// by, until they outgrow the last cache. Up to some size, waking threads takes longer than they
 /// save.
-inline int QrfThreads(std::int64_t m, std::int64_t n, int threads) {
+template <class T>
+QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   constexpr int kLargestForOne = 250 * 250;
-  return m * n <= kLargestForOne ? 1 : threads;
+  const int threads = TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
+  const int order = std::min(m, n);
+  const int width = order <= (threads == 1 ? 600 : 3000) ? 32 : 64;
+  const int panels = (order + width - 1) / width;
+  return {threads, width, std::min(panels, threads == 1 ? 8 : 16)};
 }
 
-/// Whether one thread does best to factor a matrix as a whole, not by panels.
-inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 500 * 500; }
+/// Whether one thread does best to factor a matrix as a single panel.
+inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 100 * 100; }
 
 /// The most columns of a matrix much higher than wide that is factored in its place.
 inline constexpr int kWidestTallMatrix = 128;
-
-/// Wide panels suit the matrix product, narrow ones the single thread that factors each while the
-/// others wait for it. In large matrices they don't wait.
-template <class T>
-int QrfPanelWidth(int order) {
-  constexpr int kUnit = 16;
-  constexpr int kPanels = PerPrecision<T>(32, 32, 32, 64);
-  const int units = (order / kPanels + kUnit / 2) / kUnit;
-  return std::min(order, std::clamp(units, 2, 4) * kUnit);
-}
 
 }  // namespace qlapack
