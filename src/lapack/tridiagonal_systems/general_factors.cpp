@@ -20,9 +20,9 @@ class LowerSweep {
 
     /// Takes the row that comes in, and what is left of the row before, which becomes what is left
     /// of both. Returns the completed row.
-    T Solve(T in, T& left) const {
-      // Whether rows were interchanged is as good as random in some matrices, so it selects values,
-      // not a branch.
+    /// `interchanged` may be known to the compiler.
+    template <class Bool>
+    [[gnu::always_inline]] T Solve(T in, T& left, Bool interchanged) const {
       if constexpr (op == Op::None) {
         const T first = interchanged ? in : left;
         const T second = interchanged ? left : in;
@@ -60,7 +60,12 @@ void ApplyElimination(const Sweep& sweep, T* b, std::int64_t ldb) {
     const auto step = sweep.At(k);
     T* const row = b + sweep.Row(k);
     const T* const next = b + sweep.Row(k + 1);
-    for (int j = 0; j < width; ++j) row[j * ldb] = step.Solve(next[j * ldb], left[j]);
+    const auto solve = [&](auto interchanged) __attribute__((always_inline)) {
+      for (int j = 0; j < width; ++j) {
+        row[j * ldb] = step.Solve(next[j * ldb], left[j], interchanged);
+      }
+    };
+    step.interchanged ? solve(std::true_type()) : solve(std::false_type());
   }
   for (int j = 0; j < width; ++j) b[sweep.Row(sweep.Steps()) + j * ldb] = left[j];
 }
@@ -74,7 +79,12 @@ struct OneColumn {
   int Steps() const { return sweep.Steps(); }
   T Start(std::int64_t k) const { return b[sweep.Row(k)]; }
   T Read(std::int64_t k) const { return b[sweep.Row(k + 1)]; }
-  T Solve(std::int64_t k, T in, T& left) const { return sweep.At(k).Solve(in, left); }
+  T Solve(std::int64_t k, T in, T& left) const {
+    // Whether rows were interchanged is as good as random in some matrices: here it selects values,
+    // not a branch.
+    const auto step = sweep.At(k);
+    return step.Solve(in, left, step.interchanged);
+  }
   void Write(std::int64_t k, T completed) const { b[sweep.Row(k)] = completed; }
 };
 

@@ -47,7 +47,7 @@ void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64
     x1[j] = solved.x1;
     x2[j] = solved.x2;
   }
-  const auto solve = [&](std::int64_t k) {
+  const auto solve = [&](std::int64_t k) __attribute__((always_inline)) {
     const auto step = sweep.At(k);
     T* const row = b + sweep.Row(k);
     for (int j = 0; j < width; ++j) {
@@ -58,7 +58,9 @@ void Substitute(const Sweep& sweep, Range steps, Before before, T* b, std::int64
     }
   };
   // The first two are apart, so that the others needn't ask whether there are steps before.
-  for (std::int64_t k = steps.begin; k < std::min<std::int64_t>(steps.end, 2); ++k) solve(k);
+  Unroll<2>([&](auto k) {
+    if (steps.begin <= k && k < steps.end) solve(k);
+  });
   for (std::int64_t k = std::max<std::int64_t>(steps.begin, 2); k < steps.end; ++k) solve(k);
 }
 
@@ -260,7 +262,7 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   const int count = plan.threads * kAtOnce;
   const auto chunks = AllocateBuffer<Chunk<T>>(count);
   if (!chunks) {
-    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, {0, columns}, b, ldb);
+    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, {0, columns}, b, ldb);
   }
 
   // Where unknowns feel all others, chunks take four times the work.
@@ -299,12 +301,12 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
 template <class Sweep, class T>
 [[gnu::noinline]] void SolveColumns(const Sweep& sweep, int nrhs, T* b, std::int64_t ldb) {
   if (IsSmall(sweep.Steps(), nrhs)) {
-    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, {0, nrhs}, b, ldb);
+    return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, {0, nrhs}, b, ldb);
   }
   const ColumnPlan plan = PlanColumns(sweep.Steps(), nrhs, Sweep::kBytesPerStep, sizeof(T));
   OnTeam(plan.threads, [&](int member, int members) {
     const Range columns = Share(plan.whole, members, member);
-    SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Solved, columns, b, ldb);
+    SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, columns, b, ldb);
   });
   if (plan.whole < nrhs) {
     SubstituteByRows(sweep, plan.rows, nrhs - plan.whole, b + plan.whole * ldb, ldb);

@@ -26,7 +26,7 @@ class UpperSweep {
     std::int64_t solved;
 
     /// Takes x1 last: it is the one that the step has to wait for.
-    T Solve(T b, T x1, T x2) const {
+    [[gnu::always_inline]] T Solve(T b, T x1, T x2) const {
       if (solved > 1) b = SubtractProduct(b, second, x2);
       if (solved > 0) b = SubtractProduct(b, first, x1);
       return b / pivot;
@@ -60,7 +60,7 @@ class PositiveForwardSweep {
   struct Step {
     T first;
 
-    T Solve(T b, T x1, T) const { return SubtractProduct(b, first, x1); }
+    [[gnu::always_inline]] T Solve(T b, T x1, T) const { return SubtractProduct(b, first, x1); }
   };
 
   PositiveForwardSweep(int n, const T* e) : n_(n), e_(e) {}
@@ -87,7 +87,9 @@ class PositiveBackwardSweep {
     Pivot pivot;
     T first;
 
-    T Solve(T b, T x1, T) const { return SubtractProduct(b / pivot, first, x1); }
+    [[gnu::always_inline]] T Solve(T b, T x1, T) const {
+      return SubtractProduct(b / pivot, first, x1);
+    }
   };
 
   PositiveBackwardSweep(int n, const Real<T>* d, const T* e) : n_(n), d_(d), e_(e) {}
