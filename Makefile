@@ -43,7 +43,9 @@ setup-aarch64:
 setup-%:
 	@tools/setup.sh native
 
-install: build-native
+install: setup-native
+	cmake --preset native >/dev/null
+	cmake --build --preset native --target qlapack
 	cmake --install build/native --prefix $(PREFIX)
 
 clean:

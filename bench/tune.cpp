@@ -8,8 +8,10 @@
 
 #include "experiment.h"
 #include "frame/lapack.h"
+#include "frame/reference.h"
 #include "lapack/cholesky/potrf.h"
 #include "lapack/lu/getrf.h"
+#include "lapack/orthogonal/orthogonal.h"
 #include "lapack/reduction/sytrd.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
@@ -32,6 +34,7 @@ struct Plan {
   int orderAlone;      ///< one thread finishes alone when no more than this is left
   int orderOfOwnWork;  ///< as long as more is left, threads take over work of others
   int stepsOfPart;     ///< so many steps down the band are for the same thread
+  int slots;           ///< how many panels of reflectors are kept ready
 };
 
 /// A matrix, and what comes with its factors.
@@ -40,6 +43,7 @@ struct Matrix {
   int n;
   std::vector<T> a;
   std::vector<int> pivots = std::vector<int>(n);
+  std::vector<T> tau = std::vector<T>(n);
 };
 
 struct Setting {
@@ -67,10 +71,26 @@ const Setting kOrderAlone = {"alone", &Plan::orderAlone, {32, 64, 96, 128, 160, 
 const Setting kOrderOfOwnWork = {"own", &Plan::orderOfOwnWork, {500, 1000, 1500, 2000, 3000, 9999}};
 const Setting kBand = {"band", &Plan::blockSize, {24, 32, 40, 48, 64, 80, 96, 128}};
 const Setting kStepsOfPart = {"steps", &Plan::stepsOfPart, {1, 2, 3, 4, 6}};
+const Setting kReflectors = {"width", &Plan::blockSize, {32, 48, 64, 96, 128, 192, 256}};
+const Setting kSlots = {"slots", &Plan::slots, {2, 4, 8, 16}};
 
 template <class T>
 void MakePositiveDefinite(Matrix<T>& m) {
   for (std::int64_t i = 0; i < m.n; ++i) m.a[i + i * m.n] = m.n;
+}
+
+template <class T>
+void MakeReflectors(Matrix<T>& m) {
+  std::vector<T> work(std::int64_t{64} * m.n);
+  const int lwork = work.size();
+  int info = 0;
+  fortran::geqrf_reference<T>(&m.n, &m.n, m.a.data(), &m.n, m.tau.data(), work.data(), &lwork,
+                              &info);
+}
+
+template <class T>
+View<T> ViewOf(Matrix<T>& m) {
+  return {m.a.data(), m.n, m.n, m.n};
 }
 
 /// The window is never wider than the matrix.
@@ -112,6 +132,20 @@ const std::map<std::string, Tunable<T>> kTunables = {
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
       [](Matrix<T>& m, const Plan& plan) {
         InvertByTiles(Factors::General, View<T>{m.a.data(), m.n, m.n, m.n}, TilesOf(m, plan));
+      }}},
+    {"orgqr",
+     {{kReflectors, kSlots},
+      MakeReflectors<T>,
+      [](Matrix<T>& m, const Plan& plan) {
+        FormQ(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, plan.slots, false});
+      }}},
+    {"ormqr",
+     {{kReflectors, kSlots},
+      MakeReflectors<T>,
+      [](Matrix<T>& m, const Plan& plan) {
+        Matrix<T> c = m;
+        ApplyQ<T>(ViewOf(m), m.tau.data(), ViewOf(c),
+                  {plan.threads, plan.blockSize, plan.slots, false});
       }}},
     {"sytrd",
      {{kPanelWidth, kStripeWidth, kOrderAlone, kOrderOfOwnWork},

@@ -20,6 +20,7 @@
 #include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/org_workspace.h"
+#include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
@@ -181,6 +182,16 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
 }
 
 }  // namespace
+
+template <class T>
+bool FormQ(const View<T>& reflectors, const T* tau, const PanelPlan& plan) {
+  return Form(OrthogonalColumns<T>{reflectors, reflectors.columns, tau, false}, plan);
+}
+
+#define QLAPACK_DEFINE(letter, T) template bool FormQ(const View<T>&, const T*, const PanelPlan&);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(routine, T, name, direction, reference)                                  \

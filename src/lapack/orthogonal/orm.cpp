@@ -16,6 +16,7 @@
 #include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/orm_workspace.h"
+#include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
@@ -131,6 +132,18 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
 }
 
 }  // namespace
+
+template <class T>
+bool ApplyQ(const View<const T>& reflectors, const T* tau, const View<T>& c,
+            const PanelPlan& plan) {
+  return Apply(Application<T>{Op::None, reflectors, false, tau, c}, plan);
+}
+
+#define QLAPACK_DEFINE(letter, T) \
+  template bool ApplyQ(const View<const T>&, const T*, const View<T>&, const PanelPlan&);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(routine, T, name, direction, reference)                                   \
