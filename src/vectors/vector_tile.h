@@ -15,13 +15,14 @@ class VectorTile {
   static constexpr int kSize = Bytes / sizeof(T);
 
   /// dest(i, j) := source(j, i), both column-major.
-  static void Transpose(const T* source, std::int64_t ld, T* dest, std::int64_t ldDest) {
+  [[gnu::always_inline]] static void Transpose(const T* source, std::int64_t ld, T* dest,
+                                               std::int64_t ldDest) {
     TransposeLines([=](int j) { return source + j * ld; }, dest, ldDest);
   }
 
   /// The same for columns that lie anywhere: column j of the source begins at columnAt(j).
   template <class Place>
-  static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
+  [[gnu::always_inline]] static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
     VectorTile tile;
     for (int j = 0; j < kSize; ++j) {
       std::memcpy(&tile.columns_[j], columnAt(j), sizeof(Vector));

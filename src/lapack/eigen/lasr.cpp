@@ -8,6 +8,7 @@
 // in the next rotation as well, and so stays in registers while the others pass by.
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -17,6 +18,7 @@
 #include "qlapack.h"
 #include "threads/threads.h"
 #include "vectors/simd.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -55,103 +57,90 @@ struct Run {
   std::ptrdiff_t lineStep;  ///< from this passing line to the next one
 };
 
-/// Where the numbers of a line lie: those of a column side by side, those of a row apart, with the
-/// two parts of a complex number together.
-struct SideBySide {
-  static constexpr int kTogether = 1024;  // more than a vector holds
-  std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i; }
-
-  static std::int64_t WidthOfNextStrip(std::int64_t left, std::int64_t widest) {
-    return std::min(left, widest);
-  }
-};
-template <int Parts>
-struct Apart {
-  static constexpr int kTogether = Parts;
-  std::ptrdiff_t distance;
-  std::ptrdiff_t operator()(std::ptrdiff_t i) const { return i / Parts * distance + i % Parts; }
-
-  /// A narrow strip takes as long as one of medium width, so all are alike.
-  static std::int64_t WidthOfNextStrip(std::int64_t left, std::int64_t widest) {
-    if (left <= widest) return left;
-    const std::int64_t strips = (left + widest - 1) / widest;
-    return (left / Parts + strips - 1) / strips * Parts;
-  }
-};
+/// The lines of a run stay in the cache while all strips pass.
+constexpr int kLongestRun = 32;
 
 /// As many numbers as fill the multiply-add units until the next rotation can begin.
-template <class R, class Place>
-inline constexpr int kWidestStrip = std::is_same_v<Place, SideBySide> ? 4 * kLanes<R> : 8;
+template <class R>
+constexpr int kWidestStrip = 4 * kLanes<R>;
 
 /// Rotates `Count` numbers of each line. All are rounded alike, whichever vectors they are in.
-template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
-void RotateStrip(Run<R> run, Place place) {
-  constexpr int kBytes = std::min<int>(std::min(Count, Place::kTogether) * sizeof(R), kVectorBytes);
-  using V = std::conditional_t<kBytes >= 16, Vector<R, kBytes>, R>;
-  constexpr int kEach = sizeof(V) / sizeof(R);
+template <int Count, bool HoldsX, bool HandsOn, class R>
+void RotateStrip(Run<R> run) {
+  constexpr int kBytes = std::min<int>(Count * sizeof(R), kVectorBytes);
+  constexpr int kEach = kBytes >= 16 ? kBytes / sizeof(R) : 1;
+  using V = Vector<R, kEach * sizeof(R)>;
 
-  const auto load = [&](V& to, const R* line, int i) {
-    std::memcpy(&to, line + place(i * kEach), sizeof(V));
-  };
-  const auto store = [&](const V& from, R* line, int i) {
-    std::memcpy(line + place(i * kEach), &from, sizeof(V));
-  };
   V h[Count / kEach];
-  Unroll<Count / kEach>([&](auto i) { load(h[i], run.held, i); });
+  Unroll<Count / kEach>([&](auto i) { h[i] = Load<R, sizeof(V)>(run.held + i * kEach); });
   for (; run.count > 0; --run.count) {
     const V c = *run.c - V{};
     const V s = *run.s - V{};
     Unroll<Count / kEach>([&](auto i) {
-      V p;
-      load(p, run.passing, i);
+      const V p = Load<R, sizeof(V)>(run.passing + i * kEach);
       const V x = HoldsX ? h[i] : p;
       const V y = HoldsX ? p : h[i];
       const V newX = Fma(s, y, c * x);
       const V newY = Fma(c, y, -s * x);
       h[i] = HoldsX != HandsOn ? newX : newY;
-      store(HoldsX != HandsOn ? newY : newX, HandsOn ? run.held : run.passing, i);
+      Store<R, sizeof(V)>((HandsOn ? run.held : run.passing) + i * kEach,
+                          HoldsX != HandsOn ? newY : newX);
     });
     if (HandsOn) run.held = run.passing;
     run.passing += run.lineStep;
     run.c += run.step;
     run.s += run.step;
   }
-  Unroll<Count / kEach>([&](auto i) { store(h[i], run.held, i); });
+  Unroll<Count / kEach>([&](auto i) { Store<R, sizeof(V)>(run.held + i * kEach, h[i]); });
 }
 
-/// Rotates the numbers `lanes` of each line, at most Count of them.
-template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
-void RotateFew(Run<R> run, Place place, Range lanes) {
-  constexpr int kNext = std::is_same_v<Place, SideBySide> ? Count / 2 : Count - Place::kTogether;
-  if (lanes.Count() >= Count) {
+/// Rotates the numbers of each line from `first` on, in strips.
+template <bool HoldsX, bool HandsOn, int Widest, class R>
+void RotateColumns(const Run<R>& run, std::int64_t first, std::int64_t end) {
+  for (; end - first >= Widest; first += Widest) {
     Run<R> strip = run;
-    strip.held += place(lanes.begin);
-    strip.passing += place(lanes.begin);
-    RotateStrip<Count, HoldsX, HandsOn>(strip, place);
-    lanes.begin += Count;
+    strip.held += first;
+    strip.passing += first;
+    RotateStrip<Widest, HoldsX, HandsOn>(strip);
   }
-  if constexpr (kNext > 0) {
-    if (lanes.Count() > 0) RotateFew<kNext, HoldsX, HandsOn>(run, place, lanes);
-  }
-}
-
-/// Rotates the numbers `lanes` of each line, in strips.
-template <int Count, bool HoldsX, bool HandsOn, class R, class Place>
-void RotateLanes(const Run<R>& run, Place place, Range lanes) {
-  while (lanes.Count() > 0) {
-    const std::int64_t width = Place::WidthOfNextStrip(lanes.Count(), Count);
-    RotateFew<Count, HoldsX, HandsOn>(run, place, {lanes.begin, lanes.begin + width});
-    lanes.begin += width;
+  if constexpr (Widest > 1) {
+    if (first < end) RotateColumns<HoldsX, HandsOn, Widest / 2>(run, first, end);
   }
 }
 
-/// Applies the whole sequence to the numbers `lanes` of the lines, which lie `distance` apart. A
-/// run is short enough for its lines to stay in the cache while all strips pass, and ends where a
-/// rotation turns nothing: that one may not even write what it reads.
-template <bool HoldsX, bool HandsOn, class R, class Place>
-void RotateInRuns(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
-                  Range lanes) {
-  constexpr int kLongestRun = 32;
+/// Rotates at most a strip of each row as columns of a copy, where the numbers fill whole vectors.
+template <class T, bool HoldsX, bool HandsOn>
+void RotateRows(const Run<Real<T>>& run, std::int64_t lda, std::int64_t columns) {
+  using R = Real<T>;
+  alignas(64) std::byte room[(kLongestRun + 1) * kWidestStrip<R> * sizeof(R)];
+  T* const copy = reinterpret_cast<T*>(room);
+  // The copies of passing rows stand in the order in which they pass.
+  T* const held = reinterpret_cast<T*>(run.held);
+  T* const passing = reinterpret_cast<T*>(run.passing) - (run.step < 0 ? run.count - 1 : 0);
+  T* const copyOfPassing = copy + columns * (run.step < 0 ? run.count : 1);
+  const std::int64_t next = run.step * columns;
+
+  TransposeBlock<T, kVectorBytes>(1, columns, held, lda, copy, columns);
+  TransposeBlock<T, kVectorBytes>(run.count, columns, passing, lda, copyOfPassing, next);
+  const std::int64_t numbers = columns * sizeof(T) / sizeof(R);
+  Run<R> ofCopy = run;
+  ofCopy.held = reinterpret_cast<R*>(copy);
+  ofCopy.passing = ofCopy.held + numbers;
+  ofCopy.lineStep = numbers;
+  RotateColumns<HoldsX, HandsOn, kWidestStrip<R>>(ofCopy, 0, numbers);
+  TransposeBlock<T, kVectorBytes>(columns, 1, copy, columns, held, lda);
+  TransposeBlock<T, kVectorBytes>(columns, run.count, copyOfPassing, next, passing, lda);
+}
+
+/// Applies the whole sequence to so many elements of each line. A run ends where a rotation turns
+/// nothing: that one may not even write what it reads.
+template <class T, bool HoldsX, bool HandsOn>
+void RotateInRuns(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t lda,
+                  std::int64_t elements) {
+  using R = Real<T>;
+  constexpr int kParts = kIsComplex<T> ? 2 : 1;
+  const std::ptrdiff_t distance = isLeft ? kParts : lda * kParts;
+  R* const lines = reinterpret_cast<R*>(a);
   const int step = sequence.Step();
   const int end = sequence.End();
   for (int j = sequence.First(); j != end;) {
@@ -168,36 +157,71 @@ void RotateInRuns(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance
                         lines + sequence.Held(j) * distance,
                         lines + sequence.Passing(j) * distance,
                         step * distance};
-    RotateLanes<kWidestStrip<R, Place>, HoldsX, HandsOn>(run, place, lanes);
+    if (isLeft) {
+      RotateRows<T, HoldsX, HandsOn>(run, lda, elements);
+    } else {
+      RotateColumns<HoldsX, HandsOn, kWidestStrip<R>>(run, 0, elements * kParts);
+    }
     j = next;
   }
 }
 
-/// One rotation after the other: a small matrix is done before others have looked for strips.
-template <class R>
-void RotateRowsPlainly(const Sequence<R>& sequence, R* a, std::ptrdiff_t lda,
+/// A number of a matrix, whose parts are rotated at once.
+template <class T>
+using Number = std::conditional_t<kIsComplex<T>, Vector<Real<T>>, T>;
+template <class T>
+Number<T> LoadNumber(const T* from) {
+  if constexpr (sizeof(Number<T>) == sizeof(T)) {
+    return Load<Real<T>, sizeof(T)>(reinterpret_cast<const Real<T>*>(from));
+  } else {
+    double pair;  // moved as one number
+    std::memcpy(&pair, from, sizeof pair);
+    return reinterpret_cast<Number<T>>(Vector<double>{pair});
+  }
+}
+template <class T>
+void StoreNumber(T* to, Number<T> x) {
+  if constexpr (sizeof(Number<T>) == sizeof(T)) {
+    Store<Real<T>, sizeof(T)>(reinterpret_cast<Real<T>*>(to), x);
+  } else {
+    const double pair = reinterpret_cast<Vector<double>>(x)[0];
+    std::memcpy(static_cast<void*>(to), &pair, sizeof pair);
+  }
+}
+
+/// One rotation of rows after the other: a small matrix is done before others have looked for
+/// strips.
+template <class T>
+void RotateRowsPlainly(const Sequence<Real<T>>& sequence, T* a, std::int64_t lda,
                        std::int64_t columns) {
   for (int j = sequence.First(); j != sequence.End(); j += sequence.Step()) {
     if (!sequence.Turns(j)) continue;
-    const R c = sequence.c[j], s = sequence.s[j];
-    R* x = a + std::min(sequence.Held(j), sequence.Passing(j));
-    R* y = a + std::max(sequence.Held(j), sequence.Passing(j));
-    for (std::int64_t i = 0; i < columns; ++i, x += lda, y += lda) {
-      const R newX = Fma(s, *y, c * *x);
-      *y = Fma(c, *y, -s * *x);
-      *x = newX;
+    const Number<T> c = sequence.c[j] - Number<T>{}, s = sequence.s[j] - Number<T>{};
+    T* xAt = a + std::min(sequence.Held(j), sequence.Passing(j));
+    T* yAt = a + std::max(sequence.Held(j), sequence.Passing(j));
+    for (std::int64_t i = 0; i < columns; ++i, xAt += lda, yAt += lda) {
+      const Number<T> x = LoadNumber(xAt), y = LoadNumber(yAt);
+      StoreNumber(xAt, Fma(s, y, c * x));
+      StoreNumber(yAt, Fma(c, y, -s * x));
     }
   }
 }
 
-template <class R, class Place>
-void Rotate(const Sequence<R>& sequence, R* lines, std::ptrdiff_t distance, Place place,
-            Range lanes) {
-  const auto rotate = sequence.HandsOn()  ? sequence.HoldsX() ? RotateInRuns<true, true, R, Place>
-                                                              : RotateInRuns<false, true, R, Place>
-                       : sequence.HoldsX() ? RotateInRuns<true, false, R, Place>
-                                          : RotateInRuns<false, false, R, Place>;
-  rotate(sequence, lines, distance, place, lanes);
+/// Rotates all lines of a part of the matrix, which begins with `a`.
+template <class T>
+void Rotate(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t lda,
+            std::int64_t elements) {
+  constexpr std::int64_t kFewColumns = 20;
+  constexpr std::int64_t kStrip = kWidestStrip<Real<T>> * sizeof(Real<T>) / sizeof(T);
+  if (isLeft && elements <= kFewColumns) return RotateRowsPlainly(sequence, a, lda, elements);
+  const auto rotate = sequence.HandsOn()  ? sequence.HoldsX() ? RotateInRuns<T, true, true>
+                                                              : RotateInRuns<T, false, true>
+                       : sequence.HoldsX() ? RotateInRuns<T, true, false>
+                                          : RotateInRuns<T, false, false>;
+  if (!isLeft) return rotate(sequence, false, a, lda, elements);
+  for (std::int64_t i = 0; i < elements; i += kStrip) {
+    rotate(sequence, true, a + i * lda, lda, std::min(elements - i, kStrip));
+  }
 }
 
 /// How many threads pay for an m x n matrix. A small call doesn't ask how many there are.
@@ -227,26 +251,12 @@ void Lasr(const char* side, const char* pivot, const char* direct, const int* m,
                                       : IsOneOf(pivot, "T") ? 'T'
                                                             : 'B',
                                       IsOneOf(direct, "F"), (isLeft ? *m : *n) - 1, c, s};
-  constexpr int kFewColumns = 16;
-  // A rotation treats the parts of a complex number alike.
-  constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  auto* const parts = reinterpret_cast<Real<T>*>(a);
-  const std::ptrdiff_t column = std::ptrdiff_t{*lda} * kParts;
-  const auto rotate = [&](Range lanes) {
-    if (isLeft) {
-      Rotate(sequence, parts, kParts, Apart<kParts>{column}, lanes);
-    } else {
-      Rotate(sequence, parts, column, SideBySide{}, lanes);
-    }
-  };
-  const std::int64_t lanes = std::int64_t{isLeft ? *n : *m} * kParts;
+  const std::int64_t elements = isLeft ? *n : *m;
   const int threads = ThreadsFor(*m, *n);
-  if (threads == 1 && isLeft && !kIsComplex<T> && lanes <= kFewColumns) {
-    return RotateRowsPlainly(sequence, parts, column, lanes);
-  }
-  if (threads == 1) return rotate({0, lanes});
+  if (threads == 1) return Rotate(sequence, isLeft, a, *lda, elements);
   OnWorkers(threads, [&](int member, int members) {
-    rotate(ShareInUnits(lanes, isLeft ? 8 : 128 / sizeof(*c), members, member));
+    const Range mine = ShareInUnits(elements, 128 / sizeof(T), members, member);
+    Rotate(sequence, isLeft, a + mine.begin * (isLeft ? *lda : 1), *lda, mine.Count());
   });
 }
 
