@@ -1,12 +1,13 @@
 // ?SYEV and ?HEEV: the eigenvalues of a symmetric or Hermitian matrix, and its eigenvectors by
 // implicit QL iteration.
 
+#include "lapack/eigen/syev.h"
+
 #include <algorithm>
 
 #include "frame/arguments.h"
 #include "frame/workspace.h"
 #include "lapack/eigen/steqr.h"
-#include "lapack/eigen/syev_steps.h"
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
 #include "qlapack.h"
@@ -35,10 +36,11 @@ bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, con
   }
 }
 
-/// Returns INFO.
+}  // namespace
+
 template <class T>
-int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<T>* w, T* work,
-                 int lwork, Real<T>* rwork, const Reduction& plan) {
+int SolveByIteration(const char* jobz, const char* uplo, int n, T* a, int lda, Real<T>* w, T* work,
+                     int lwork, Real<T>* rwork, const Reduction& plan) {
   const bool wantsVectors = IsOneOf(jobz, "V");
 
   // 1. Scale.
@@ -68,6 +70,8 @@ int SolveInSteps(const char* jobz, const char* uplo, int n, T* a, int lda, Real<
   return info;
 }
 
+namespace {
+
 template <class T>
 void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int* lda, Real<T>* w,
           T* work, const int* lwork, Real<T>* rwork, int* info) {
@@ -84,13 +88,20 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
     *work = kVectorsInWork;
     if (IsOneOf(jobz, "V")) *a = 1;
   } else if (n > 1) {
-    *info = SolveInSteps(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
-                         *lwork >= optimum ? plan : Reduction{.stages = 1});
+    *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
+                             *lwork >= optimum ? plan : Reduction{.stages = 1});
     *work = WorkspaceAnswer<T>(optimum);
   }
 }
 
 }  // namespace
+
+#define QLAPACK_DEFINE(letter, T)                                                          \
+  template int SolveByIteration(const char*, const char*, int, T*, int, Real<T>*, T*, int, \
+                                Real<T>*, const Reduction&);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(name, T)                                                                    \

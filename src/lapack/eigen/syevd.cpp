@@ -9,7 +9,7 @@
 #include "frame/workspace.h"
 #include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/stedc.h"
-#include "lapack/eigen/syev_steps.h"
+#include "lapack/eigen/syev.h"
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
 #include "qlapack.h"
@@ -153,6 +153,11 @@ template <class T>
 void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, std::int64_t lwork) {
   const std::int64_t n = *x.n;
   const bool wantsVectors = IsOneOf(x.jobz, "V");
+  if (n <= kLargestLeaf) {  // there is nothing to divide
+    *x.info =
+        SolveByIteration(x.jobz, x.uplo, n, x.a, *x.lda, x.w, work, AsInt(lwork), x.rwork, plan);
+    return;
+  }
 
   // 1. Scale.
   const Real<T> factor = ScaleIntoRange(TriangleOf(x.uplo), n, x.a, *x.lda);
