@@ -98,15 +98,17 @@ template <class T>
 Real<T> PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
   const std::int64_t n = from.n;
   Wide<Real<T>> largest = {};
-  Real<T> largestInSquares = 0;
+  const auto takeSizes = [&](Wide<Real<T>> x) {
+    const auto size = x < 0 ? -x : x;
+    largest = size > largest ? size : largest;
+  };
   ForEachOwnPanel(n, [&](std::int64_t begin) {
     const PackedVectors<T> panel = Panel(begin);
     const std::int64_t square = SquareOf(begin), end = std::min(begin + kColumns, n);
     for (std::int64_t i = 0; i < square; i += kElements<T>) {
       for (int j = 0; j < kColumns; ++j) {
         const auto x = begin + j < n ? from.Elements(i, begin + j) : Wide<Real<T>>{};
-        const auto size = x < 0 ? -x : x;
-        largest = size > largest ? size : largest;
+        takeSizes(x);
         StoreElements(panel.Rows(i, j), x);
       }
     }
@@ -114,18 +116,17 @@ Real<T> PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
     for (std::int64_t column = begin; column < end; ++column) {
       const int j = column - begin;
       for (std::int64_t i = square; i < std::min(square + kLastRows, n); ++i) {
-        const T x = i < column ? from.At(i, column) : Conj(from.At(column, i));
-        panel.At(i, j) = x;
-        largestInSquares =
-            std::max({largestInSquares, std::abs(std::real(x)), std::abs(std::imag(x))});
+        panel.At(i, j) = i < column ? from.At(i, column) : Conj(from.At(column, i));
       }
       panel.At(column, j) = std::real(from.At(column, column));
     }
+    for (std::int64_t i = square; i < square + kLastRows; i += kElements<T>) {
+      for (int j = 0; j < end - begin; ++j) takeSizes(LoadElements(panel.Rows(i, j)));
+    }
   });
-  for (int i = 0; i < kLanes<Real<T>>; ++i) {
-    largestInSquares = std::max(largestInSquares, largest[i]);
-  }
-  return largestInSquares;
+  Real<T> result = 0;
+  for (int i = 0; i < kLanes<Real<T>>; ++i) result = std::max(result, largest[i]);
+  return result;
 }
 
 template <class T>
