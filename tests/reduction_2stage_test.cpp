@@ -113,7 +113,7 @@ TYPED_TEST(TwoStages, WorkWithAnyPlan) {
   const int n = 60;
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(n);
   // Groups of reflectors that are wider than the band would be applied in the wrong order.
-  for (const TwoStagePlan& plan : {TwoStagePlan{3, 8, 1, 11}, {2, 4, 3, 3}, {4, 20, 2, 16}}) {
+  for (const TwoStagePlan& plan : {TwoStagePlan{3, 8, 1, 11}, {2, 16, 3, 3}, {4, 24, 2, 16}}) {
     SCOPED_TRACE(testing::Message() << "band " << plan.band);
     for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
       Result<TypeParam> x(Stored(triangle, a));

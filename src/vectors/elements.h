@@ -204,12 +204,18 @@ class Addend {
 template <class T>
 class SumOfMultiples {
  public:
+  SumOfMultiples() = default;
+  explicit SumOfMultiples(Wide<Real<T>> start) : sums_{start} {}
+
   void Add(Wide<Real<T>> a, const Factor<T>& f) {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
       sums_[0] = FmaOfPairs(f.parts[0], a, sums_[0]);
     } else {
       Unroll<kParts<T>>([&](auto i) { sums_[i] = Fma(a, f.parts[i], sums_[i]); });
     }
+  }
+  void Add(const SumOfMultiples& other) {
+    Unroll<kPartsApart<T>>([&](auto i) { sums_[i] += other.sums_[i]; });
   }
   Wide<Real<T>> Total() const {
     if constexpr (kPartsApart<T> == 2) {

@@ -48,13 +48,28 @@ template <class T, int Columns, class Change, class... Products>
   for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>, a += steps.vector) {
     const auto changeRows = change.ForRows(i);
     const typename DotProducts<T, Columns>::Partner partner(LoadElements(x + i));
-    SumOfMultiples<T> sum;
+    SumOfMultiples<T> sums[2] = {SumOfMultiples<T>(LoadElements(y + i)), {}};
     Unroll<Columns>([&](auto j) {
       const auto elements = changeRows(a + j * steps.column, j);
-      sum.Add(elements, factors[j]);
+      sums[j % 2].Add(elements, factors[j]);
       (products.template Add<j>(elements, partner), ...);
     });
-    StoreElements(y + i, LoadElements(y + i) + sum.Total());
+    sums[0].Add(sums[1]);
+    StoreElements(y + i, sums[0].Total());
+  }
+}
+
+/// A := A + x f^T + y g^T for some rows and neighbouring columns, with their factors f and g.
+template <class T, int Columns>
+[[gnu::always_inline]] inline void AddTwoProducts(std::int64_t rows, T* a, std::int64_t stride,
+                                                  const T* x, const ColumnFactors<T, Columns>& f,
+                                                  const T* y, const ColumnFactors<T, Columns>& g) {
+  for (std::int64_t i = 0; i < rows; i += kElements<T>) {
+    const Addend<T> ofX(x + i), ofY(y + i);
+    Unroll<Columns>([&](auto j) {
+      T* const at = a + i + j * stride;
+      StoreElements(at, ofY.AddTo(ofX.AddTo(LoadElements(at), f[j]), g[j]));
+    });
   }
 }
 

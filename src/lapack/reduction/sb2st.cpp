@@ -5,20 +5,17 @@
 namespace qlapack {
 namespace {
 
-/// So many neighbouring columns are worked on at once: what they have in common is read once.
-constexpr int kAtOnce = kBandUnit;
-
-/// y := y + A x.
+/// So many neighbouring columns are worked on at once: what they have in common is read once. With
+/// long vectors, the corners that don't fill any take longest, and are smaller.
 template <class T>
-void AddProduct(std::int64_t rows, int columns, const T* a, std::int64_t stride, const T* x, T* y) {
-  for (int j = 0; j < columns; j += kAtOnce, a += kAtOnce * stride) {
-    const ColumnFactors<T, kAtOnce> factors(x + j);
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
-      SumOfMultiples<T> sum;
-      Unroll<kAtOnce>([&](auto l) { sum.Add(LoadElements(a + i + l * stride), factors[l]); });
-      StoreElements(y + i, LoadElements(y + i) + sum.Total());
-    }
-  }
+constexpr int kAtOnce = kVectorBytes == 16 ? kBandUnit / kParts<T> : 4;
+
+/// Factors that are the conjugates of a vector's elements, each multiplied by that number.
+template <class T>
+ColumnFactors<T, kAtOnce<T>> ConjugateFactors(T scale, const T* x) {
+  T factors[kAtOnce<T>];
+  std::transform(x, x + kAtOnce<T>, factors, [&](T element) { return scale * Conj(element); });
+  return ColumnFactors<T, kAtOnce<T>>(factors);
 }
 
 /// One thread's part of the chase. Its vectors are some elements longer than the band is wide, and
@@ -102,96 +99,78 @@ class Chase {
     for (int i = 0; i < band_; ++i) w_[i] += half * v[i];
     std::fill(w_ + band_, w_ + length_, T(0));
 
-    for (int j = 0; j < band_; ++j) {
-      T* const column = a_.At(begin + j, begin + j);
-      const Factor<T> ofV(-Conj(w_[j])), ofW(-Conj(v[j]));
-      for (std::int64_t i = 0; i < band_ - j; i += kElements<T>) {
-        const auto sum = Addend<T>(v + j + i).AddTo(LoadElements(column + i), ofV);
-        StoreElements(column + i, Addend<T>(w_ + j + i).AddTo(sum, ofW));
-      }
+    for (int j = 0; j < band_; j += kAtOnce<T>) {
+      AddTwoProducts(band_ - j, a_.At(begin + j, begin + j), a_.Stride(), v + j,
+                     ConjugateFactors<T>(-1, w_ + j), w_ + j, ConjugateFactors<T>(-1, v + j));
     }
   }
 
   /// w := w + D v, where each element below the diagonal counts for its column, too. Vectors reach
   /// into the rows below D: there v is zero, and w is cleared afterwards.
   void MultiplySquare(std::int64_t begin, const T* v) {
-    for (int j = 0; j < band_; j += kAtOnce) {
+    for (int j = 0; j < band_; j += kAtOnce<T>) {
       T* const corner = a_.At(begin + j, begin + j);
-      for (int c = 0; c < kAtOnce; ++c) {
+      for (int c = 0; c < kAtOnce<T>; ++c) {
         w_[j + c] += std::real(corner[c + c * a_.Stride()]) * v[j + c];
-        for (int r = c + 1; r < kAtOnce; ++r) {
+        for (int r = c + 1; r < kAtOnce<T>; ++r) {
           const T element = corner[r + c * a_.Stride()];
           w_[j + r] += element * v[j + c];
           w_[j + c] += Conj(element) * v[j + r];
         }
       }
-      const int below = j + kAtOnce;
-      DotProducts<T, kAtOnce> products;
-      AddProductOfRows({0, band_ - below}, corner + kAtOnce, {a_.Stride(), kElements<T>},
-                       ColumnFactors<T, kAtOnce>(v + j), NoChange<T>(), v + below, w_ + below,
+      const int below = j + kAtOnce<T>;
+      DotProducts<T, kAtOnce<T>> products;
+      AddProductOfRows({0, band_ - below}, corner + kAtOnce<T>, {a_.Stride(), kElements<T>},
+                       ColumnFactors<T, kAtOnce<T>>(v + j), NoChange<T>(), v + below, w_ + below,
                        products);
       products.AddTo(w_ + j);
     }
   }
 
   /// B := G^H B H for the square B below D, where G is the next reflector: it eliminates the first
-  /// column of B H. Returns its tau.
+  /// column of B H = B + w v^H. Returns its tau.
   T ApplyBelow(std::int64_t begin, const T* v, T tau) {
     T* const b = a_.At(begin + band_, begin);
     std::fill_n(w_, rows_, T(0));
-    AddProduct(rows_, band_, b, a_.Stride(), v, w_);
+    for (int j = 0; j < band_; j += kAtOnce<T>) {
+      AddProductOfRows({0, rows_}, b + j * a_.Stride(), {a_.Stride(), kElements<T>},
+                       ColumnFactors<T, kAtOnce<T>>(v + j), NoChange<T>(), v, w_);
+    }
     for (int i = 0; i < band_; ++i) {
       w_[i] *= -tau;
       b[i] += w_[i];
     }
     const T tauOfNext = Eliminate(b, next_);
     const T last = std::exchange(b[0], T(0));
-    for (int j = 0; j < band_; j += kAtOnce) {
-      ApplyToColumns(b + j * a_.Stride(), v + j, tauOfNext);
+    const T wOnNext = DotProduct(rows_, w_, next_);
+    for (int j = 0; j < band_; j += kAtOnce<T>) {
+      ApplyToColumns(b + j * a_.Stride(), v + j, wOnNext, tauOfNext);
     }
     std::fill_n(b, band_, T(0));  // what was done to the first column was for nothing
     b[0] = last;
     return tauOfNext;
   }
 
-  /// Where neighbouring columns begin.
-  struct Columns {
-    Columns(T* first, std::int64_t stride) {
-      for (int j = 0; j < kAtOnce; ++j) each[j] = first + j * stride;
-    }
-    T* each[kAtOnce];
-  };
-
-  /// B := G^H (B + w v^H) for some columns.
-  void ApplyToColumns(T* b, const T* v, T tauOfNext) const {
-    T numbers[kAtOnce];
-    std::transform(v, v + kAtOnce, numbers, Conj<T>);
-    const ColumnFactors<T, kAtOnce> ofW(numbers);
-    DotProducts<T, kAtOnce> products;
-    const Columns columns(b, a_.Stride());
-    const std::int64_t rows = rows_;
-    const T *const w = w_, *const next = next_;
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
-      const Addend<T> part(w + i);
-      const typename DotProducts<T, kAtOnce>::Partner partner(LoadElements(next + i));
-      Unroll<kAtOnce>([&](auto j) {
-        T* const at = columns.each[j] + i;
-        const auto sum = part.AddTo(LoadElements(at), ofW[j]);
-        StoreElements(at, sum);
-        products.template Add<j>(sum, partner);
+  /// B := G^H (B + w v^H) for some columns: B + w v^H - u (B^H u + v w^H u)^H with the reflector's
+  /// vector u.
+  void ApplyToColumns(T* b, const T* v, T wOnNext, T tauOfNext) const {
+    constexpr int kVectors = kVectorBytes == 16 ? 2 : 1;  // short ones would wait for their sums
+    DotProducts<T, kAtOnce<T>> products[kVectors];
+    const T *at = b, *x = next_;
+    for (; x < next_ + rows_; x += kVectors * kElements<T>, at += kVectors * kElements<T>) {
+      Unroll<kVectors>([&](auto vector) {
+        constexpr int kFirst = vector * kElements<T>;
+        const typename DotProducts<T, kAtOnce<T>>::Partner partner(LoadElements(x + kFirst));
+        Unroll<kAtOnce<T>>([&](auto j) {
+          products[vector].template Add<j>(LoadElements(at + kFirst + j * a_.Stride()), partner);
+        });
       });
     }
-    std::fill_n(numbers, kAtOnce, T(0));
-    products.AddTo(numbers);
-    for (T& x : numbers) x = -Conj(tauOfNext * x);
-    const ColumnFactors<T, kAtOnce> ofNext(numbers);
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
-      const Addend<T> part(next + i);
-      Unroll<kAtOnce>([&](auto j) {
-        T* const at = columns.each[j] + i;
-        StoreElements(at, part.AddTo(LoadElements(at), ofNext[j]));
-      });
-    }
+    T numbers[kAtOnce<T>];
+    std::transform(v, v + kAtOnce<T>, numbers, [&](T x) { return x * wOnNext; });
+    Unroll<kVectors>([&](auto vector) { products[vector].AddTo(numbers); });
+    AddTwoProducts(rows_, b, a_.Stride(), w_, ConjugateFactors<T>(1, v), next_,
+                   ConjugateFactors<T>(-Conj(tauOfNext), numbers));
   }
 
   const BandMatrix<T> a_;

@@ -9,10 +9,11 @@
 namespace qlapack {
 
 /// Bands are as wide as a multiple of this.
-inline constexpr int kBandUnit = 4;
+inline constexpr int kBandUnit = 8;
 
 /// A lower band, by columns from the diagonal down. There are zeros wherever a bulge, a block at
 /// the end of the matrix or a whole vector may reach beyond it: so each step is like all others.
+/// Some elements above the diagonal have room, too, and may get any value.
 template <class T>
 class BandMatrix {
  public:
@@ -28,7 +29,7 @@ class BandMatrix {
   T* At(std::int64_t i, std::int64_t j) const { return data_ + i + j * Stride(); }
 
  private:
-  static std::int64_t Length(int band) { return 2 * band + kElements<T>; }
+  static std::int64_t Length(int band) { return 2 * band + kElements<T> + kBandUnit; }
 
   const int n_;
   const int band_;
