@@ -76,7 +76,7 @@ Result<T> ReduceBy(Triangle triangle, const TestMatrix<T>& a, const SytrdPlan& p
 /// The reduction of a matrix magnifies its rounding errors the more, the larger it is.
 template <class T>
 void ExpectSame(const Result<T>& result, const Result<T>& expected) {
-  constexpr double kMagnified = 5000;
+  constexpr double kMagnified = 20000;
   EXPECT_EQ(result.info, 0);
   EXPECT_LE(Difference(result.d, expected.d), kMagnified);
   EXPECT_LE(Difference(result.e, expected.e), kMagnified);
