@@ -187,7 +187,8 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
     T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
     const std::int64_t length = kIsComplex<T> ? (*x.lrwork - n) / 2 : rest - n * n;
     MultiplyByReducedQ<T>(TriangleOf(x.uplo), n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
-    Lacpy("F", x.n, x.n, z, x.n, x.a, x.lda);
+    LacpyWithThreads("F", n, n, z, n, x.a, *x.lda, ThreadsToMove(n, OrvGetMaxThreads()),
+                     ThreadPolicyTuned);
   }
 
   // 5. Scale back.

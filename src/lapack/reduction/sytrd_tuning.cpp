@@ -12,11 +12,10 @@ SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kMostThreads = 48;
   constexpr int kStripeWidth = 16;
   constexpr int kOrderOfOwnWork = 1500;  // smaller ones lie in the caches, which are equally fast
-  // Up to here the packed matrix takes less than a megabyte, and one thread is as fast as a team.
-  constexpr int kLargestAlone = PerPrecision<T>(600, 500, 500, 350);
-  // Without a team, the fewer products with panels pay even later.
+  // Up to here one thread is as fast as a team; without one, it works like that for longer.
+  constexpr int kLargestAlone = PerPrecision<T>(600, 450, 350, 300);
   constexpr int kLargestWithoutTeam = PerPrecision<T>(1000, 1000, 500, 350);
-  constexpr int kLastPartAlone = 250;
+  constexpr int kLastPartAlone = PerPrecision<T>(400, 400, 250, 200);
   return {std::clamp(n / kColumnsPerThread, 1, std::min(threads, kMostThreads)),
           n <= 1000 ? 16 : 32, kStripeWidth,
           n <= (threads == 1 ? kLargestWithoutTeam : kLargestAlone) ? n : kLastPartAlone,
