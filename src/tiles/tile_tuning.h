@@ -47,14 +47,14 @@ std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
 }
 
 /// The tiles to work with under a plan: a few threads want larger ones than the tables have, which
-/// were made for many, and fewer columns of tiles in work. Measured on 8 x86-64 cores on orders
-/// from 64 to 5000, by `make tune ARGS="getri potri"`; `most` are the limits for the routine.
-inline TileTuning TilesToUse(int n, TileTuning plan, const TileTuning& most) {
-  if (plan.threads > 1 && plan.threads <= most.threads) {
-    plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most.tileOrder));
-    plan.window = std::min(plan.window, most.window);
+/// were made for many, and fewer copies. Measured on 8 x86-64 cores on orders from 64 to 5000, by
+/// `make tune ARGS="getri potri"`.
+inline TileTuning TilesToUse(int n, TileTuning plan) {
+  if (plan.threads > 1 && plan.threads <= 8) {
+    const int most = n <= 4000 ? 160 : 240;
+    plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
+    plan.window = std::min(plan.window, 4);
   }
-  plan.window = std::min(plan.window, (n + plan.tileOrder - 1) / plan.tileOrder);
   return plan;
 }
 

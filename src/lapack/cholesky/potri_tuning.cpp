@@ -89,9 +89,8 @@ TileTuning PotriTune(int n, int threads) {
 
 template <class T>
 TileTuning PlanPotri(int n) {
-  const TileTuning most = {.threads = 8, .tileOrder = n <= 4000 ? 128 : 240, .window = 16};
   const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne<T>, PotriTune<T>);
-  return plan ? TilesToUse(n, *plan, most) : TileTuning{1, n, 1};
+  return plan ? TilesToUse(n, *plan) : TileTuning{1, n, 1};
 }
 
 #define QLAPACK_DEFINE(letter, T)             \

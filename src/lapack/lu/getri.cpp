@@ -120,8 +120,8 @@ std::int64_t WorkspaceTold(std::int64_t n) {
 template <class T>
 bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
-  const TileTuning tiles = TilesToUse(n, plan, {.threads = 8, .tileOrder = 240, .window = 4});
-  if (!InvertByTiles(Factors::General, View<T>{a, n, n, lda}, tiles, work, lwork)) return false;
+  const View<T> factors = {a, n, n, lda};
+  if (!InvertByTiles(Factors::General, factors, TilesToUse(n, plan), work, lwork)) return false;
   InterchangeColumns(n, a, lda, ipiv, plan.threads);
   return true;
 }
