@@ -27,7 +27,8 @@ int OnMembers(int members, const LuPanel<T>& panel) {
   BarrierInit(&barrier, members);
   int info = 0;
   OnThreads(members, [&](int rank) {
-    const int result = FactorPanel(panel, Team{&barrier, members, rank}, room);
+    const Team team = {&barrier, members, rank};
+    const int result = FactorOnTeam(panel, team, room.Of(team));
     if (rank == 0) info = result;
   });
   return info;

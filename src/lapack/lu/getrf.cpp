@@ -103,8 +103,7 @@ class Factorization {
 
   void FactorPanel(int k, const Team& team) {
     const LuPanel<T> panel = Panel(k);
-    const int info = team.members > 1 ? qlapack::FactorPanel(panel, team, room_)
-                                      : Getrf2Alone(panel, room_.Strip(kAlone));
+    const int info = FactorOnTeam(panel, team, room_.Of(team));
     // One panel is factored at a time, from the left: the first zero pivot stays.
     if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
     team.Wait();

@@ -1,4 +1,4 @@
-// P L U without a task graph: by one thread, and of a tall matrix by a team.
+// P L U without a task graph, by one thread or a team.
 #pragma once
 
 #include "frame/reference.h"
@@ -7,12 +7,14 @@
 
 namespace qlapack {
 
-/// Factors a matrix of any shape on the calling thread. Returns INFO.
+/// Factors a matrix of any shape by all members of a team. Returns INFO. Members that go on to read
+/// the matrix wait for each other first.
 template <class T>
-int Getrf2Alone(const LuPanel<T>& matrix, T* room);
+int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, const PanelRoom<T>& room);
 
-/// The same with room of its own. When all threads are to be used whatever the size, they are: the
-/// region that the caller expects is there, though only its first thread has work.
+/// The same on the calling thread, with room of its own. When all threads are to be used whatever
+/// the size, they are: the region that the caller expects is there, though only its first thread
+/// has work.
 template <class T>
 int Getrf2Alone(const LuPanel<T>& matrix, ThreadBudget budget);
 

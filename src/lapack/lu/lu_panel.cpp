@@ -32,30 +32,26 @@ class Panel {
   static constexpr int kColumnGroup = 4;
 
  public:
-  Panel(const LuPanel<T>& panel, const Team& team, T* room, PivotCandidate<T>* candidates)
+  Panel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room)
       : panel_(panel),
         lda_(panel.lda),
-        pivots_(std::min(panel.rows, panel.columns)),
         mine_(TeamSliceRule(panel.rows, 64 / sizeof(T), team.members, team.rank)),
         team_(team),
-        candidates_(candidates),
-        x_(room),
-        ldx_(StripDistance<T>(IsAlone() ? panel.rows : pivots_ + mine_.Count())) {}
+        candidates_(room.candidates),
+        x_(room.strip),
+        ldx_(StripDistance<T>(IsAlone() ? panel.rows : panel.columns + mine_.Count())) {}
 
   int Run() {
-    const bool isSmall = IsAlone() && std::max(panel_.rows, panel_.columns) <= kSmallOrder<T>;
+    const bool isSmall = IsAlone() && panel_.rows <= kSmallOrder<T>;
     int info = 0;
-    for (int first = 0; first < panel_.columns; first += width_) {
-      width_ = std::min(isSmall ? kSmallOrder<T> : kWidth, panel_.columns - first);
-      known_ = std::min(first, pivots_);
-      ReadStrip(first);
+    for (; known_ < panel_.columns; known_ += width_) {
+      width_ = std::min(isSmall ? kSmallOrder<T> : kWidth, panel_.columns - known_);
+      ReadStrip();
       BringUpToDate();
-      const int count = std::min(width_, pivots_ - known_);
-      if (count == 0) team_.Wait();  // with pivots, the members wait for each other now and then
-      const int infoOfStrip = FactorStrip(count);
+      const int infoOfStrip = FactorStrip();
       if (info == 0) info = infoOfStrip;
-      WriteStrip(first);
-      InterchangeRows({known_, known_ + count}, pivotRows_, MyColumns(0, known_));
+      WriteStrip();
+      InterchangeRows({known_, known_ + width_}, pivotRows_, MyColumns(0, known_));
     }
     return info;
   }
@@ -67,26 +63,26 @@ class Panel {
 
   // ---- the copy
 
-  void ReadStrip(int first) {
+  void ReadStrip() {
     team_.Wait();  // for the rows of L to the left
-    InterchangeRows({0, known_}, panel_.ipiv, MyColumns(first, first + width_));
+    InterchangeRows({0, known_}, panel_.ipiv, MyColumns(known_, known_ + width_));
     team_.Wait();
     firstRow_ = std::max<std::int64_t>(known_, mine_.begin);
     rows_ = known_ + std::max<std::int64_t>(0, mine_.end - firstRow_);
     for (int j = 0; j < width_; ++j) {
-      CopyIn(known_, At(0, first + j), InStrip(0, j));
-      CopyIn(rows_ - known_, At(firstRow_, first + j), InStrip(known_, j));
+      CopyIn(known_, At(0, known_ + j), InStrip(0, j));
+      CopyIn(rows_ - known_, At(firstRow_, known_ + j), InStrip(known_, j));
     }
     // Products take whole groups of columns.
     for (int j = width_; known_ > 0 && j % kColumnGroup != 0; ++j)
       std::fill_n(InStrip(0, j), ldx_, T());
   }
-  void WriteStrip(int first) const {
+  void WriteStrip() const {
     const std::int64_t end = std::min<std::int64_t>(mine_.end, known_);
     const std::int64_t begin = std::min(mine_.begin, end);
     for (int j = 0; j < width_; ++j) {
-      CopyOut(end - begin, InStrip(begin, j), At(begin, first + j));
-      CopyOut(rows_ - known_, InStrip(known_, j), At(firstRow_, first + j));
+      CopyOut(end - begin, InStrip(begin, j), At(begin, known_ + j));
+      CopyOut(rows_ - known_, InStrip(known_, j), At(firstRow_, known_ + j));
     }
   }
 
@@ -215,10 +211,10 @@ class Panel {
     Row onDiagonal, chosen;
   };
 
-  int FactorStrip(int count) {
+  int FactorStrip() {
     int info = 0;
-    Wide<R> largest = count > 0 ? LargestOfColumn() : Wide<R>{};
-    for (int j = 0; j < count; ++j) {
+    Wide<R> largest = LargestOfColumn();
+    for (int j = 0; j < width_; ++j) {
       Pivot pivot = IsAlone() ? ChooseAlone(j, largest) : ChooseTogether(j, largest);
       // A team doesn't take NaN for a pivot. A thread alone does, as the reference routine.
       const bool isPivot = IsAlone() ? pivot.chosen[j] != T(0) : pivot.size > 0;
@@ -417,7 +413,6 @@ class Panel {
 
   const LuPanel<T>& panel_;
   const std::int64_t lda_;
-  const int pivots_;
   const Range mine_;
   const Team& team_;
   PivotCandidate<T>* const candidates_;
@@ -434,18 +429,12 @@ class Panel {
 }  // namespace
 
 template <class T>
-int FactorPanel(const LuPanel<T>& panel, T* room) {
-  return Panel<T>(panel, kAlone, room, nullptr).Run();
+int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room) {
+  return Panel<T>(panel, team, room).Run();
 }
 
-template <class T>
-int FactorPanel(const LuPanel<T>& panel, const Team& team, const LuRoom<T>& room) {
-  return Panel<T>(panel, team, room.Strip(team), room.Candidates()).Run();
-}
-
-#define QLAPACK_DEFINE(letter, T)                  \
-  template int FactorPanel(const LuPanel<T>&, T*); \
-  template int FactorPanel(const LuPanel<T>&, const Team&, const LuRoom<T>&);
+#define QLAPACK_DEFINE(letter, T) \
+  template int FactorPanel(const LuPanel<T>&, const Team&, const PanelRoom<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

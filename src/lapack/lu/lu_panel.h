@@ -49,6 +49,14 @@ struct alignas(128) PivotCandidate {
   T values[kStripWidth<T>];
 };
 
+/// The room of one member, for a strip, and that of all to choose pivots. Who is alone needs none
+/// for that.
+template <class T>
+struct PanelRoom {
+  T* strip;
+  PivotCandidate<T>* candidates;  ///< of two columns: a member may be one ahead of the others
+};
+
 /// Room for a team of so many members, or for a smaller one.
 template <class T>
 class LuRoom {
@@ -61,11 +69,10 @@ class LuRoom {
 
   bool IsAllocated() const { return strips_ != nullptr && candidates_ != nullptr; }
 
-  T* Strip(const Team& team) const {
-    return strips_.get() + team.rank * StripSize<T>(RowsOfMember(team.members));
+  PanelRoom<T> Of(const Team& team) const {
+    return {strips_.get() + team.rank * StripSize<T>(RowsOfMember(team.members)),
+            candidates_.get()};
   }
-  /// Two columns' worth: a member may be one column ahead of the others.
-  PivotCandidate<T>* Candidates() const { return candidates_.get(); }
 
  private:
   /// Those of U, and its own, which are whole units but for the last ones.
@@ -79,14 +86,11 @@ class LuRoom {
   const Buffer<PivotCandidate<T>> candidates_;
 };
 
-/// Factors the panel on the calling thread, with room for a strip. Returns INFO.
-template <class T>
-int FactorPanel(const LuPanel<T>& panel, T* room);
-
-/// The same by all members of a team. INFO counts a pivot that isn't a number as none.
+/// Factors a panel, which has no more columns than rows, by all members of a team. Returns INFO. A
+/// team counts a pivot that isn't a number as none.
 ///
 /// There is no closing barrier: members that go on to read the panel wait first.
 template <class T>
-int FactorPanel(const LuPanel<T>& panel, const Team& team, const LuRoom<T>& room);
+int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room);
 
 }  // namespace qlapack
