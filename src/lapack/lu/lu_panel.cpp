@@ -303,8 +303,8 @@ class Panel {
   }
 
   static Wide<R> Sizes(Wide<R> x) {
-    const Wide<R> minus = -x;
-    x = x > minus ? x : minus;
+    constexpr Index kAllButSign = std::numeric_limits<Index>::max();
+    x = reinterpret_cast<Wide<R>>(reinterpret_cast<Indices>(x) & kAllButSign);
     if constexpr (kIsComplex<T>) x += Swapped<R>(x);
     return x;
   }
@@ -354,6 +354,7 @@ class Panel {
   template <int Columns>
   Wide<R> Eliminate(int column, const Pivot& pivot, T scale) const {
     T* const x = InStrip(0, column);
+    const std::int64_t ldx = ldx_;
     const int row = pivot.diagonal, p = pivot.row;
     const Factor<T> scaling(scale);
     T ups[Columns], downs[Columns], factors[Columns];
@@ -363,19 +364,20 @@ class Panel {
       factors[j] = -ups[j];
     });
     Wide<R> sizes = Broadcast(R(-1));
-    const auto eliminate = [&](std::int64_t i, auto hasDiagonal) __attribute__((always_inline)) {
+    const auto eliminate = [&](std::int64_t i, auto hasPivot, auto hasDiagonal)
+        __attribute__((always_inline)) {
       const Indices isP = RowNumbers() == Indices{} + Index(p - i);
       const Indices isRow = RowNumbers() == Indices{} + Index(row - i);
       const Indices isBelow = RowNumbers() > Indices{} + Index(row - i);
       const auto read = [&](auto j) __attribute__((always_inline)) {
-        Wide<R> y = LoadElements(x + i + j * ldx_);
-        y = isP ? Pairs(downs[j]) : y;
+        Wide<R> y = LoadElements(x + i + j * ldx);
+        if constexpr (hasPivot) y = isP ? Pairs(downs[j]) : y;
         if constexpr (hasDiagonal) y = isRow ? Pairs(ups[j]) : y;
         return y;
       };
       const auto write = [&](auto j, Wide<R> old, Wide<R> y) __attribute__((always_inline)) {
         if constexpr (hasDiagonal) y = isBelow ? y : old;
-        StoreElements(x + i + j * ldx_, y);
+        StoreElements(x + i + j * ldx, y);
         if constexpr (j == 1) {
           const Wide<R> size = Sizes(y);
           sizes = Larger(hasDiagonal ? (isBelow ? size : sizes) : size, sizes);
@@ -391,13 +393,20 @@ class Panel {
         write(j, y, addend.AddTo(y, Factor<T>(factors[j])));
       });
     };
+    constexpr std::true_type yes;
+    constexpr std::false_type no;
     std::int64_t i = known_;
     if (row != kElsewhere) {
       i = row / kEach * kEach;
-      eliminate(i, std::true_type());
+      eliminate(i, yes, yes);
       i += kEach;
     }
-    for (; i < rows_; i += kEach) eliminate(i, std::false_type());
+    if (p >= i) {
+      for (; i + kEach <= p; i += kEach) eliminate(i, no, no);
+      eliminate(i, yes, no);
+      i += kEach;
+    }
+    for (; i < rows_; i += kEach) eliminate(i, no, no);
     return LargestLane(sizes);
   }
   static Wide<R> Pairs(T x) {
