@@ -70,18 +70,20 @@ Interchanges ListInterchanges(std::ptrdiff_t k1, std::ptrdiff_t k2, const int* i
 /// Works on kColumns columns of `a`.
 template <int kColumns, class T>
 void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
+  using R = Real<T>;
   T* columns[kColumns];
   Unroll<kColumns>([&](auto j) { columns[j] = a + j * lda; });
+  const auto place = [&](std::ptrdiff_t i, int j) { return reinterpret_cast<R*>(columns[j] + i); };
   std::ptrdiff_t row = list.firstRow;
   const int* partner = list.firstPartner;
   for (auto left = list.count; left > 0; --left, row += list.step, partner += list.incx) {
     const std::ptrdiff_t other = *partner - 1;
     if (other == row) continue;
-    T from[kColumns], to[kColumns];
-    Unroll<kColumns>([&](auto j) { from[j] = columns[j][row]; });
-    Unroll<kColumns>([&](auto j) { to[j] = columns[j][other]; });
-    Unroll<kColumns>([&](auto j) { columns[j][row] = to[j]; });
-    Unroll<kColumns>([&](auto j) { columns[j][other] = from[j]; });
+    Vector<R, sizeof(T)> from[kColumns], to[kColumns];  // both parts of a complex number at once
+    Unroll<kColumns>([&](auto j) { from[j] = Load<R, sizeof(T)>(place(row, j)); });
+    Unroll<kColumns>([&](auto j) { to[j] = Load<R, sizeof(T)>(place(other, j)); });
+    Unroll<kColumns>([&](auto j) { Store<R, sizeof(T)>(place(row, j), to[j]); });
+    Unroll<kColumns>([&](auto j) { Store<R, sizeof(T)>(place(other, j), from[j]); });
   }
 }
 

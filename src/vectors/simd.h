@@ -187,6 +187,21 @@ inline Vector<Half> Fma(Vector<Half> a, Vector<Half> b, Vector<Half> c) {
 #endif
 }
 
+/// |x|
+template <class R>
+Wide<R> AbsoluteValues(Wide<R> x) {
+#if defined(__aarch64__)
+  if constexpr (std::is_same_v<R, double>) {
+    return vabsq_f64(x);
+  } else {
+    return vabsq_f32(x);
+  }
+#else
+  const Wide<R> minus = -x;
+  return x > minus ? x : minus;
+#endif
+}
+
 /// A bit for each lane, set where x and y are equal.
 template <class R>
 unsigned EqualLanes(Wide<R> x, Wide<R> y) {

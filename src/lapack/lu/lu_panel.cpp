@@ -20,7 +20,7 @@ namespace {
 /// The last step goes column by column. Each member of the team does all that for rows of its own.
 ///
 /// The strip is worked on in a copy: its columns begin and end on whole vectors, which are stored
-/// and loaded again at the same places. It has the k rows of U, and below them the member's own.
+/// and loaded again at the same places. It has the k rows of -U, and below them the member's own.
 template <class T>
 class Panel {
   using R = Real<T>;
@@ -81,8 +81,8 @@ class Panel {
     const std::int64_t end = std::min<std::int64_t>(mine_.end, known_);
     const std::int64_t begin = std::min(mine_.begin, end);
     for (int j = 0; j < width_; ++j) {
-      CopyOut(end - begin, InStrip(begin, j), At(begin, known_ + j));
-      CopyOut(rows_ - known_, InStrip(known_, j), At(firstRow_, known_ + j));
+      CopyOut<true>(end - begin, InStrip(begin, j), At(begin, known_ + j));
+      CopyOut<false>(rows_ - known_, InStrip(known_, j), At(firstRow_, known_ + j));
     }
   }
 
@@ -91,10 +91,12 @@ class Panel {
       StoreElements(to, LoadElements(from));
     if (count > 0) StoreElements(to, LoadElements(from, count));
   }
+  template <bool IsNegative>
   static void CopyOut(std::int64_t count, const T* from, T* to) {
+    const auto read = [](const T* x) { return IsNegative ? -LoadElements(x) : LoadElements(x); };
     for (; count >= kEach; count -= kEach, from += kEach, to += kEach)
-      StoreElements(to, LoadElements(from));
-    if (count > 0) StoreElements(to, count, LoadElements(from));
+      StoreElements(to, read(from));
+    if (count > 0) StoreElements(to, count, read(from));
   }
 
   /// The part of the columns first, ..., end - 1 in which this member moves rows.
@@ -149,12 +151,11 @@ class Panel {
       Unroll<Vectors>([&](auto v) { sums[j][v] = LoadElements(x + j * ldx + v * kEach); });
     });
     for (const T* u = x_; depth > 0; --depth, l += lda, ++u) {
-      Wide<R> minus[Vectors];
-      Unroll<Vectors>([&](auto v) { minus[v] = -read(l + v * kEach); });
+      Addend<T> rowsOfL[Vectors];
+      Unroll<Vectors>([&](auto v) { rowsOfL[v] = Addend<T>(read(l + v * kEach)); });
       Unroll<Columns>([&](auto j) {
-        const Factor<T> factor(u[j * ldx]);
-        Unroll<Vectors>(
-            [&](auto v) { sums[j][v] = Addend<T>(minus[v]).AddTo(sums[j][v], factor); });
+        const Factor<T> minus(u[j * ldx]);
+        Unroll<Vectors>([&](auto v) { sums[j][v] = rowsOfL[v].AddTo(sums[j][v], minus); });
       });
     }
     if constexpr (IsOnDiagonal) {
@@ -168,7 +169,9 @@ class Panel {
       });
     }
     Unroll<Columns>([&](auto j) {
-      Unroll<Vectors>([&](auto v) { StoreElements(x + j * ldx + v * kEach, sums[j][v]); });
+      Unroll<Vectors>([&](auto v) {
+        StoreElements(x + j * ldx + v * kEach, IsOnDiagonal ? -sums[j][v] : sums[j][v]);
+      });
     });
   }
 
@@ -303,8 +306,7 @@ class Panel {
   }
 
   static Wide<R> Sizes(Wide<R> x) {
-    constexpr Index kAllButSign = std::numeric_limits<Index>::max();
-    x = reinterpret_cast<Wide<R>>(reinterpret_cast<Indices>(x) & kAllButSign);
+    x = AbsoluteValues<R>(x);
     if constexpr (kIsComplex<T>) x += Swapped<R>(x);
     return x;
   }
