@@ -109,8 +109,11 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   if (std::is_same_v<T, Half> || product.a.IsPacked() || product.b.IsPacked()) return false;
   constexpr std::int64_t kFew = 8;
   constexpr double kSmall = 160 * 160 * 160;
-  return std::min(rows.Count(), columns.Count()) <= kFew ||
-         1.0 * rows.Count() * columns.Count() * product.a.depth <= kSmall;
+  // The faster a processor multiplies, the larger is the share of packing.
+  constexpr std::int64_t kShort = kVectorBytes == 16 ? 160 : sizeof(T) == 4 ? 300 : 200;
+  const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
+  return least <= kFew || std::max(largest, product.a.depth) <= kShort ||
+         1.0 * least * largest * product.a.depth <= kSmall;
 }
 
 /// Computes a part of C on the calling thread.
