@@ -8,10 +8,10 @@
 
 #include "experiment.h"
 #include "frame/lapack.h"
-#include "frame/reference.h"
 #include "lapack/cholesky/potrf.h"
 #include "lapack/lu/getrf.h"
 #include "lapack/orthogonal/orthogonal.h"
+#include "lapack/qr/qrf.h"
 #include "lapack/reduction/sytrd.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
@@ -26,7 +26,7 @@ namespace {
 struct Plan {
   int threads;
   int blockSize;  ///< of a block column, or the order of a tile
-  int window;     ///< the columns of tiles that are kept as copies
+  int window;     ///< the columns of tiles, or the panels, that are kept as copies
   int panelTeam;
   int updateTeam;
   int packsPanels;
@@ -34,7 +34,6 @@ struct Plan {
   int orderAlone;      ///< one thread finishes alone when no more than this is left
   int orderOfOwnWork;  ///< as long as more is left, threads take over work of others
   int stepsOfPart;     ///< so many steps down the band are for the same thread
-  int slots;           ///< how many panels of reflectors are kept ready
 };
 
 /// A matrix, and what comes with its factors.
@@ -71,8 +70,6 @@ const Setting kOrderAlone = {"alone", &Plan::orderAlone, {32, 64, 96, 128, 160, 
 const Setting kOrderOfOwnWork = {"own", &Plan::orderOfOwnWork, {500, 1000, 1500, 2000, 3000, 9999}};
 const Setting kBand = {"band", &Plan::blockSize, {24, 32, 40, 48, 64, 80, 96, 128}};
 const Setting kStepsOfPart = {"steps", &Plan::stepsOfPart, {1, 2, 3, 4, 6}};
-const Setting kReflectors = {"width", &Plan::blockSize, {32, 48, 64, 96, 128, 192, 256}};
-const Setting kSlots = {"slots", &Plan::slots, {2, 4, 8, 16}};
 
 template <class T>
 void MakePositiveDefinite(Matrix<T>& m) {
@@ -80,24 +77,23 @@ void MakePositiveDefinite(Matrix<T>& m) {
 }
 
 template <class T>
-void MakeReflectors(Matrix<T>& m) {
-  std::vector<T> work(std::int64_t{64} * m.n);
-  const int lwork = work.size();
-  int info = 0;
-  fortran::geqrf_reference<T>(&m.n, &m.n, m.a.data(), &m.n, m.tau.data(), work.data(), &lwork,
-                              &info);
-}
-
-template <class T>
 View<T> ViewOf(Matrix<T>& m) {
   return {m.a.data(), m.n, m.n, m.n};
 }
 
+template <class T>
+void MakeReflectors(Matrix<T>& m) {
+  FactorQr(ViewOf(m), m.tau.data(), {1, m.n, 1});
+}
+
 /// The window is never wider than the matrix.
 template <class T>
+int WindowOf(const Matrix<T>& m, const Plan& plan) {
+  return std::min(plan.window, (m.n + plan.blockSize - 1) / plan.blockSize);
+}
+template <class T>
 TileTuning TilesOf(const Matrix<T>& m, const Plan& plan) {
-  const int columns = (m.n + plan.blockSize - 1) / plan.blockSize;
-  return {plan.threads, plan.blockSize, std::min(plan.window, columns)};
+  return {plan.threads, plan.blockSize, WindowOf(m, plan)};
 }
 
 template <class T>
@@ -115,8 +111,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
         lapack::Potrf(Triangle::Lower, m.n, m.a.data(), m.n);
       },
       [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(Factors::Hermitian, View<T>{m.a.data(), m.n, m.n, m.n, true},
-                      TilesOf(m, plan));
+        InvertByTiles(Factors::Hermitian, ViewOf(m).Adjoint(), TilesOf(m, plan));
       }}},
     {"getrf",
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
@@ -131,21 +126,27 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
       [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(Factors::General, View<T>{m.a.data(), m.n, m.n, m.n}, TilesOf(m, plan));
+        InvertByTiles(Factors::General, ViewOf(m), TilesOf(m, plan));
+      }}},
+    {"geqrf",
+     {{kBlockSize, kWindow},
+      [](Matrix<T>&) {},
+      [](Matrix<T>& m, const Plan& plan) {
+        FactorQr(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, WindowOf(m, plan)});
       }}},
     {"orgqr",
-     {{kReflectors, kSlots},
+     {{kBlockSize, kWindow},
       MakeReflectors<T>,
       [](Matrix<T>& m, const Plan& plan) {
-        FormQ(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, plan.slots, false});
+        FormQ(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, plan.window, false});
       }}},
     {"ormqr",
-     {{kReflectors, kSlots},
+     {{kBlockSize, kWindow},
       MakeReflectors<T>,
       [](Matrix<T>& m, const Plan& plan) {
         Matrix<T> c = m;
         ApplyQ<T>(ViewOf(m), m.tau.data(), ViewOf(c),
-                  {plan.threads, plan.blockSize, plan.slots, false});
+                  {plan.threads, plan.blockSize, plan.window, false});
       }}},
     {"sytrd",
      {{kPanelWidth, kStripeWidth, kOrderAlone, kOrderOfOwnWork},

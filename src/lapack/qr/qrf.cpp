@@ -17,6 +17,7 @@
 #include "gemm/worker.h"
 #include "householder/panel.h"
 #include "householder/reflector_panels.h"
+#include "lapack/qr/qrf.h"
 #include "lapack/qr/qrf_graph.h"
 #include "lapack/qr/qrf_tuning.h"
 #include "lapack/qr/qrf_workspace.h"
@@ -200,6 +201,16 @@ void Qrf(const Routine<T>& routine, const int* m, const int* n, T* a, const int*
 }
 
 }  // namespace
+
+template <class T>
+bool FactorQr(const View<T>& a, T* tau, const QrfPlan& plan) {
+  return FactorByBlocks(a, false, tau, plan);
+}
+
+#define QLAPACK_DEFINE(letter, T) template bool FactorQr(const View<T>&, T*, const QrfPlan&);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE_ROUTINE(letter, T, routine, NAME, direction, reference)                     \
