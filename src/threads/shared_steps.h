@@ -19,8 +19,8 @@ namespace qlapack {
 class SharedSteps {
  public:
   explicit SharedSteps(int shares)
-      : shares_(shares), done_(AllocateZeroed<SharedCounter>(shares)) {}
-  bool IsAllocated() const { return done_ != nullptr; }
+      : shares_(shares), counters_(AllocateZeroed<SharedCounter>(shares + 2)) {}
+  bool IsAllocated() const { return counters_ != nullptr; }
 
   class Member {
    public:
@@ -33,7 +33,7 @@ class SharedSteps {
       const int step = step_++;
       for (int i = member_; i < steps_.shares_; i += members_) steps_.Do(step, i, work);
       int passes = isAnyoneLate_ ? kPatience : 0;
-      for (Idle idle; !steps_.IsOver(step); idle()) {
+      for (Idle idle; steps_.Over().Load() <= step; idle()) {
         if (++passes < kPatience) continue;
         isAnyoneLate_ = false;
         for (int i = 1; i < steps_.shares_; ++i) {
@@ -60,22 +60,18 @@ class SharedSteps {
   /// Does a share unless someone has taken it.
   template <class Work>
   bool Do(int step, int share, Work& work) {
-    int& word = done_[share].word;
-    if (step::Value(word) != step || !step::Claim(word, step)) return false;
+    if (Taken(share).Load() != step || !Taken(share).Exchange(step, step + 1)) return false;
     work(share);
-    step::Finish(word, step);
+    if (Done().Increment() == (step + 1) * shares_) Over().Store(step + 1);
     return true;
   }
 
-  bool IsOver(int step) const {
-    for (int share = 0; share < shares_; ++share) {
-      if (step::Applied(done_[share].Load()) <= step) return false;
-    }
-    return true;
-  }
+  SharedCounter& Taken(int share) { return counters_[share]; }  ///< in how many steps
+  SharedCounter& Done() { return counters_[shares_]; }          ///< the shares of all steps
+  SharedCounter& Over() { return counters_[shares_ + 1]; }      ///< the steps
 
   const int shares_;
-  const Buffer<SharedCounter> done_;  ///< the steps of each share, so that no word is everyone's
+  const Buffer<SharedCounter> counters_;
 };
 
 }  // namespace qlapack
