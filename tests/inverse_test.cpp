@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "frame/reference.h"
-#include "lapack/cholesky/potri_tuning.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
@@ -336,15 +335,6 @@ TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
     TileTuning expected;
   };
   const Case kCases[] = {
-      {PotriTune<float>, -1, 8, {4, 12, 3}},
-      {PotriTune<float>, 32, 3, {3, 12, 3}},
-      {PotriTune<float>, 33, 200, {4, 16, 3}},
-      {PotriTune<float>, 100000, 200, {96, 504, 8}},
-      {PotriTune<double>, 1000, 24, {24, 80, 8}},
-      {PotriTune<double>, 1000, 25, {25, 56, 10}},
-      {PotriTune<std::complex<float>>, 2000, 96, {94, 80, 10}},
-      {PotriTune<std::complex<float>>, 8193, 24, {24, 216, 8}},
-      {PotriTune<std::complex<double>>, 30001, 49, {49, 448, 8}},
       {GetriTune<float>, 2048, 30, {30, 132, 16}},
       {GetriTune<float>, 40001, 48, {48, 1000, 12}},
       {GetriTune<double>, 64, 1, {1, 16, 4}},

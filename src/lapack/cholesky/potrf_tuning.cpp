@@ -17,15 +17,16 @@ constexpr int kOrderOfOne = PerPrecision<T>(260, 240, 210, 180);
 template <class T>
 constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 
-/// Large tiles suit the matrix product, but every thread should have many. With this rule they have
-/// equally many at all orders and numbers of threads. It agrees with what was measured with up to 8
-/// threads on x86-64 cores, and up to 96 on AArch64 ones.
+/// Every thread should have ten tiles. Products of small ones work where they are stored. For
+/// larger ones they are copied first, which pays only for much larger ones.
 template <class T>
 int TileOrder(int n, int threads) {
   constexpr int kUnit = 16;
-  constexpr double kFactor = PerPrecision<T>(1.8, 1.65, 1.8, 1.4);
-  const double order = kFactor * std::cbrt(1.0 * n * n / threads);
-  return std::clamp(static_cast<int>(order / kUnit + 0.5) * kUnit, 2 * kUnit, 352);
+  constexpr int kSmall = PerPrecision<T>(96, 96, 64, 96);
+  constexpr int kLarge = 256;
+  constexpr int kLargest = 336;
+  const int most = static_cast<int>(n / std::sqrt(20.0 * threads)) / kUnit * kUnit;
+  return std::clamp(most, 2 * kUnit, most < kLarge ? kSmall : kLargest);
 }
 
 }  // namespace

@@ -4,11 +4,7 @@
 
 namespace qlapack {
 
-/// Measured settings for the inverse of a matrix of order n.
-template <class T>
-TileTuning PotriTune(int n, int threads);
-
-/// The settings for a call. A single thread needs no tiles.
+/// The settings for the inverse of a matrix of order n. A single thread needs no tiles.
 template <class T>
 TileTuning PlanPotri(int n);
 
