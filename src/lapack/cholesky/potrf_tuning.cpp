@@ -22,7 +22,7 @@ constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 template <class T>
 int TileOrder(int n, int threads) {
   constexpr int kUnit = 16;
-  constexpr int kSmall = PerPrecision<T>(96, 96, 64, 96);
+  constexpr int kSmall = PerPrecision<T>(96, 96, 80, 96);
   constexpr int kLarge = 256;
   constexpr int kLargest = 336;
   const int most = static_cast<int>(n / std::sqrt(20.0 * threads)) / kUnit * kUnit;
