@@ -44,6 +44,36 @@ int Run(const PotrfTask& task, const UpperTiles<T>& a) {
   return 0;
 }
 
+/// Factors the matrix. First of all it calls read(block) for each tile, and last write(block),
+/// while the tile is in the cache: so a matrix that is stored otherwise can come and go.
+template <class T, class Read, class Write>
+int Factor(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, Read read, Write write) {
+  const auto factorAlone = [&] {
+    const Block all = {{0, n}, {0, n}};
+    read(all);
+    const int info = FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
+    write(all);
+    return info;
+  };
+  if (plan.threads == 1) return factorAlone();
+
+  int info = 0;
+  const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
+  PotrfTaskDag graph(tiles.Blocks());
+  if (!graph.IsAllocated()) return factorAlone();
+  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
+    const Range i = tiles.Lines(task.i), j = tiles.Lines(task.j);
+    const Block tile = triangle == Triangle::Upper ? Block{i, j} : Block{j, i};
+    if (task.k == 0) read(tile);
+    const int failed = Run(task, tiles);
+    if (task.k == task.i) write(tile);
+    if (failed == 0) return;
+    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
+    graph.Stop();
+  });
+  return info;
+}
+
 template <class T>
 PotrfPlan PlanPotrf(int n) {
   const ThreadBudget budget = AskThreadBudget();
@@ -63,42 +93,23 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
 }  // namespace
 
 template <class T>
-int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, T* packed) {
-  const auto factorAlone = [&] {
-    const Block all = {{0, n}, {0, n}};
-    if (packed) UnpackBlock(triangle, n, packed, a, lda, all);
-    const int info = FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
-    if (packed) PackBlock(triangle, n, a, lda, packed, all);
-    return info;
-  };
-  if (plan.threads == 1) return factorAlone();
-
-  int info = 0;
-  const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
-  PotrfTaskDag graph(tiles.Blocks());
-  if (!graph.IsAllocated()) return factorAlone();
-  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
-    const Range i = tiles.Lines(task.i), j = tiles.Lines(task.j);
-    const Block tile = triangle == Triangle::Upper ? Block{i, j} : Block{j, i};
-    if (packed && task.k == 0) UnpackBlock(triangle, n, packed, a, lda, tile);
-    const int failed = Run(task, tiles);
-    if (packed && task.k == task.i) PackBlock(triangle, n, a, lda, packed, tile);
-    if (failed == 0) return;
-    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
-    graph.Stop();
-  });
-  return info;
+int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
+  const auto leave = [](const Block&) {};
+  return Factor(triangle, n, a, lda, plan, leave, leave);
 }
 
 template <class T>
-int PotrfPacked(Triangle triangle, int n, T* packed, T* a, int lda) {
-  return PotrfThreaded(triangle, n, a, lda, PlanPotrf<T>(n), packed);
+int PotrfPacked(Triangle triangle, int n, T* ap, T* a, int lda) {
+  return Factor(
+      triangle, n, a, lda, PlanPotrf<T>(n),
+      [=](const Block& block) { UnpackBlock(triangle, n, ap, a, lda, block); },
+      [=](const Block& block) { PackBlock(triangle, n, a, lda, ap, block); });
 }
 
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                        \
-  template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&, T*);     \
+  template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&);         \
   template int qlapack::PotrfPacked(Triangle, int, T*, T*, int);                         \
   void letter##potrf_(const char* uplo, const int* n, T* a, const int* lda, int* info) { \
     qlapack::Potrf(uplo, n, a, lda, info);                                               \

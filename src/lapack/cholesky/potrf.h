@@ -10,14 +10,13 @@ struct PotrfPlan {
 };
 
 /// Factors a positive definite matrix in its own triangle, by tiles on several threads. Returns
-/// INFO. A matrix that is packed comes and goes tile by tile, each while it is in the cache, and
-/// `a` is room for it.
+/// INFO.
 template <class T>
-int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan,
-                  T* packed = nullptr);
+int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan);
 
-/// The same for a packed matrix, on as many threads as suit it.
+/// The same for a packed matrix, on as many threads as suit it. A is room for it in full storage,
+/// and keeps the factor, too.
 template <class T>
-int PotrfPacked(Triangle triangle, int n, T* packed, T* a, int lda);
+int PotrfPacked(Triangle triangle, int n, T* ap, T* a, int lda);
 
 }  // namespace qlapack
