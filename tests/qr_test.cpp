@@ -191,12 +191,14 @@ TYPED_TEST(Qr, FactorsColumnsOfAnySize) {
     int m, n;
   };
   const Routine<TypeParam>& qr = kRoutines<TypeParam>[0];
-  for (const auto [m, n] : {Shape{9, 6}, {100, 40}, {40, 100}, {600, 400}, {3000, 60}}) {
+  // In the first matrix, all of them are small.
+  for (const auto [m, n] : {Shape{9, 3}, {9, 6}, {100, 40}, {40, 100}, {600, 400}, {3000, 60}}) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
+    const auto sizeOf = [&](int j) { return sizes[(m + j) % std::size(sizes)]; };
     const auto plain = RandomMatrix<TypeParam>(m, n, m);
     auto a = plain;
     for (int j = 0; j < n; ++j) {
-      for (int i = 0; i < m; ++i) a(i, j) *= sizes[j % std::size(sizes)];
+      for (int i = 0; i < m; ++i) a(i, j) *= sizeOf(j);
     }
     const auto expected = Factor(qr, qr.reference, plain);
     std::feclearexcept(FE_OVERFLOW);
@@ -206,7 +208,7 @@ TYPED_TEST(Qr, FactorsColumnsOfAnySize) {
     for (int j = 0; j < n; ++j) {
       std::vector<TypeParam> r, expectedR;
       for (int i = 0; i <= std::min(j, m - 1); ++i) {
-        r.push_back(actual.a(i, j) / sizes[j % std::size(sizes)]);
+        r.push_back(actual.a(i, j) / sizeOf(j));
         expectedR.push_back(expected.a(i, j));
       }
       EXPECT_LE(Difference(r, expectedR), kRounding) << "column " << j;

@@ -83,6 +83,13 @@ void CopyElements(std::int64_t count, const T* x, T* y) {
   StoreElements(y, left, LoadElements(x, left));
 }
 
+/// a b + c for single complex numbers, each term rounded for itself.
+template <class R>
+std::complex<R> Fma(std::complex<R> a, std::complex<R> b, std::complex<R> c) {
+  return {Fma(-a.imag(), b.imag(), Fma(a.real(), b.real(), c.real())),
+          Fma(a.imag(), b.real(), Fma(a.real(), b.imag(), c.imag()))};
+}
+
 /// 1 / x for numbers whose reciprocal is no infinity.
 inline float Reciprocal(float x) { return 1 / x; }
 inline double Reciprocal(double x) { return 1 / x; }

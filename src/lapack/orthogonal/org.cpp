@@ -9,7 +9,6 @@
 // backward ones from their far end.
 
 #include <algorithm>
-#include <optional>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -17,6 +16,7 @@
 #include "frame/workspace.h"
 #include "gemm/worker.h"
 #include "householder/block_reflector.h"
+#include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/org_workspace.h"
@@ -24,6 +24,7 @@
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -53,13 +54,7 @@ struct OrthogonalColumns {
 template <class T>
 void FormTiny(const OrthogonalColumns<T>& matrix) {
   const auto& [q, k, tau, isBackward] = matrix;
-  // Seen from the far end, a backward factorization is a forward one.
-  const std::int64_t sign = isBackward ? -1 : 1;
-  const std::int64_t down = sign * (q.isAdjoint ? q.ld : 1);
-  const std::int64_t right = sign * (q.isAdjoint ? 1 : q.ld);
-  T* const first = isBackward ? q.data + (q.rows - 1) * -down + (q.columns - 1) * -right : q.data;
-  const auto at = [=](int i, int j) -> T& { return first[i * down + j * right]; };
-
+  const PlainElements<T> at(q, isBackward);
   for (int j = k; j < q.columns; ++j) {
     for (int i = 0; i < q.rows; ++i) at(i, j) = T(i == j);
   }
@@ -68,14 +63,14 @@ void FormTiny(const OrthogonalColumns<T>& matrix) {
     const T own = q.isAdjoint ? Conj(factor) : factor;
     for (int j = i + 1; j < q.columns; ++j) {
       T product = at(i, j);
-      for (int l = i + 1; l < q.rows; ++l) product += Conj(at(l, i)) * at(l, j);
-      product *= own;
+      for (int l = i + 1; l < q.rows; ++l) product = Fma(Conj(at(l, i)), at(l, j), product);
+      product = Fma(own, product, T(0));
       at(i, j) += product;
-      for (int l = i + 1; l < q.rows; ++l) at(l, j) += at(l, i) * product;
+      for (int l = i + 1; l < q.rows; ++l) at(l, j) = Fma(at(l, i), product, at(l, j));
     }
     for (int l = 0; l < i; ++l) at(l, i) = 0;
     at(i, i) = T(1) + own;
-    for (int l = i + 1; l < q.rows; ++l) at(l, i) *= own;
+    for (int l = i + 1; l < q.rows; ++l) at(l, i) = Fma(own, at(l, i), T(0));
   }
 }
 
@@ -126,7 +121,7 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   if (plan.isTall && q.columns == matrix.reflectors) {
     return FormByRows(q, matrix.isBackward, matrix.tau, threads);
   }
-  constexpr int kTiny = 4;
+  constexpr int kTiny = 6;
   if (threads == 1 && q.rows <= kTiny) {
     FormTiny(matrix);
     return true;

@@ -9,6 +9,8 @@
 // factorization of A^H, seen where A is stored.
 
 #include <algorithm>
+#include <cmath>
+#include <type_traits>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -16,6 +18,8 @@
 #include "frame/workspace.h"
 #include "gemm/worker.h"
 #include "householder/panel.h"
+#include "householder/plain_elements.h"
+#include "householder/reflector.h"
 #include "householder/reflector_panels.h"
 #include "lapack/qr/qrf.h"
 #include "lapack/qr/qrf_graph.h"
@@ -23,9 +27,57 @@
 #include "lapack/qr/qrf_workspace.h"
 #include "qlapack.h"
 #include "threads/waiting_team.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
+
+/// Where the matrix is, by plain loops. Returns false, with nothing done, if there are elements
+/// whose squares might overflow.
+///
+///     for i = 0, 1, ...
+///       H(i)^H A(i:,i) = (R(i,i), 0)
+///       A(i:,j) = H(i)^H A(i:,j)      for j > i
+template <class T>
+bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
+  using R = Real<T>;
+  const PlainElements<T> at(a, isBackward);
+  R largest = 0;
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = 0; i < a.rows; ++i) largest = std::max(largest, Abs1(at(i, j)));
+  }
+  constexpr R kLargest = std::is_same_v<R, float> ? 0x1p48 : 0x1p496;
+  if (!(largest <= kLargest)) return false;
+
+  const int order = std::min(a.rows, a.columns);
+  for (int i = 0; i < order; ++i) {
+    T& alpha = at(i, i);
+    R squareOfX = 0;
+    for (int l = i + 1; l < a.rows; ++l) squareOfX += std::norm(at(l, i));
+    const R square = std::norm(alpha) + squareOfX;
+    T own = 0;
+    if (square < 1 / kLargest) {  // it may have lost some of its terms
+      const int last = a.rows - 1, step = a.isAdjoint ? a.ld : 1;
+      own = Larfg(a.rows - i, alpha, &at(isBackward ? last : i + 1, i), step);
+    } else if (squareOfX != 0 || std::imag(alpha) != 0) {
+      const R beta = -std::copysign(std::sqrt(square), std::real(alpha));
+      const T difference = alpha - beta;
+      const T scale = Conj(difference) * (1 / std::norm(difference));
+      for (int l = i + 1; l < a.rows; ++l) at(l, i) = Fma(scale, at(l, i), T(0));
+      own = -difference * (1 / beta);
+      alpha = beta;
+    }
+    for (int j = i + 1; j < a.columns; ++j) {
+      T product = at(i, j);
+      for (int l = i + 1; l < a.rows; ++l) product = Fma(Conj(at(l, i)), at(l, j), product);
+      product = Fma(-Conj(own), product, T(0));
+      at(i, j) += product;
+      for (int l = i + 1; l < a.rows; ++l) at(l, j) = Fma(at(l, i), product, at(l, j));
+    }
+    tau[isBackward ? order - 1 - i : i] = a.isAdjoint ? Conj(own) : own;
+  }
+  return true;
+}
 
 /// Q R of some columns by the calling thread, on a copy that fits the cache.
 template <class T>
@@ -160,6 +212,10 @@ struct Routine {
 template <class T>
 bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
   const QrfPlan plan = PlanQrf<T>(a.rows, a.columns, budget);
+  if (plan.threads == 1 && std::max(a.rows, a.columns) <= kTinyQrf &&
+      FactorTiny(a, isBackward, tau)) {
+    return true;
+  }
   if (plan.threads == 1 && IsOnePanel(a.rows, a.columns)) {
     using Columns = ColumnFactorization<T>;
     return WithRoom<T>(Columns::Room(a.rows, a.columns),

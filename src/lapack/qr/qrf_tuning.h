@@ -30,6 +30,9 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   return {threads, width, std::min(panels, threads == 1 ? 8 : 16)};
 }
 
+/// The most rows and columns of a matrix that plain loops factor fastest.
+inline constexpr int kTinyQrf = 10;
+
 /// Whether one thread does best to factor a matrix as a single panel.
 inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 100 * 100; }
 
