@@ -639,6 +639,17 @@ TYPED_TEST(Tridiagonal, DividesOneRightHandSide) {
   }
 }
 
+TYPED_TEST(Tridiagonal, AnInfinitePivotLeavesNothing) {
+  using T = TypeParam;
+  for (const int n : {1, 2}) {
+    Bands<T> a(n);
+    std::fill(a.diagonal.begin(), a.diagonal.end(), std::numeric_limits<Real<T>>::infinity());
+    WithEachSolver(a, TestMatrix<T>(n, 1, n, T(1)), [&](const auto& solver, const auto& x) {
+      EXPECT_EQ(x.data, std::vector<T>(n, T(0))) << solver << " " << n;
+    });
+  }
+}
+
 TYPED_TEST(Tridiagonal, RepeatsTheSameBits) {
   using T = TypeParam;
   const int n = 20001;

@@ -104,9 +104,11 @@ class Divisor<std::complex<float>> {
  public:
   explicit Divisor(T value) {
     const double real = value.real(), imag = value.imag();
-    const double scale = 1 / Fma(real, real, imag * imag);
-    real_ = real * scale;
-    imag_ = imag * scale;
+    const double norm = Fma(real, real, imag * imag);
+    const bool isInfinite = norm > std::numeric_limits<double>::max();
+    const double scale = 1 / norm;
+    real_ = isInfinite ? 0 : real * scale;
+    imag_ = isInfinite ? 0 : imag * scale;
   }
 
   [[gnu::always_inline]] friend T operator/(T x, const Divisor& y) {
