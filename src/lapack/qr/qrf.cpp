@@ -95,7 +95,9 @@ class ColumnFactorization {
     const View<T> whole = {room, ld, a.columns, ld};
     const View<T> copy = whole.Block(isBackward ? ld - a.rows : 0, 0, a.rows, a.columns);
     const std::int64_t size = std::int64_t{ld} * a.columns;
-    std::fill_n(room, size, T(0));
+    for (int j = 0; j < a.columns; ++j) {
+      std::fill_n(whole.Block(isBackward ? 0 : a.rows, j, 1, 1).data, ld - a.rows, T(0));
+    }
     Copy(a, copy);
     // The last element becomes the first one, so backward reflectors become forward ones.
     if (isBackward) std::reverse(room, room + size);
@@ -221,8 +223,7 @@ bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
     return WithRoom<T>(Columns::Room(a.rows, a.columns),
                        [&](T* room) { Columns::Run(a, isBackward, tau, room); });
   }
-  const bool isTall = a.rows / 4 >= a.columns && a.columns <= kWidestTallMatrix;
-  if (isTall && plan.threads > 1 && !isBackward && !a.isAdjoint) {
+  if (IsTall<T>(a.rows, a.columns, plan.threads) && !isBackward && !a.isAdjoint) {
     return FactorByRows(a, tau, plan.threads);
   }
   return FactorByBlocks(a, isBackward, tau, plan);

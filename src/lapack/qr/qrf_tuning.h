@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <type_traits>
 
 #include "frame/element.h"
 #include "threads/threads.h"
@@ -27,7 +28,9 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   const int order = std::min(m, n);
   const int width = order <= (threads == 1 ? 600 : 3000) ? 32 : 64;
   const int panels = (order + width - 1) / width;
-  return {threads, width, std::min(panels, threads == 1 ? 8 : 16)};
+  constexpr std::int64_t kBytesOfPanels = 128 << 20;  // for matrices of very many rows
+  const int most = std::max<std::int64_t>(2, kBytesOfPanels / (sizeof(T) * width * m));
+  return {threads, width, std::min({panels, most, threads == 1 ? 8 : 16})};
 }
 
 /// The most rows and columns of a matrix that plain loops factor fastest.
@@ -36,7 +39,12 @@ inline constexpr int kTinyQrf = 10;
 /// Whether one thread does best to factor a matrix as a single panel.
 inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 100 * 100; }
 
-/// The most columns of a matrix much higher than wide that is factored in its place.
-inline constexpr int kWidestTallMatrix = 128;
+/// Whether a matrix is so much higher than wide that it is factored best in its place, each thread
+/// in rows of its own. A single thread does better by block columns, but in single precision.
+template <class T>
+bool IsTall(std::int64_t m, std::int64_t n, int threads) {
+  constexpr int kWidest = 128;
+  return m / 4 >= n && n <= kWidest && (threads > 1 || std::is_same_v<T, float>);
+}
 
 }  // namespace qlapack
