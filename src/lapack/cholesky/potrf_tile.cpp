@@ -3,14 +3,17 @@
 #include <algorithm>
 
 #include "lapack/cholesky/compact.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
 template <class T>
 int FactorTile(const View<T>& a) {
-  constexpr int kBlock = kFactorOrder<T>;
-  for (int j = 0;; j += kBlock) {
-    const int order = std::min(kBlock, a.rows - j);
+  constexpr int kUnit = 16;
+  const int blocks = (a.rows - 1) / kFactorOrder<T> + 1;  // of about equal order
+  const int most = ShareInUnits(a.rows, kUnit, blocks, 0).Count();
+  for (int j = 0;; j += most) {
+    const int order = std::min(most, a.rows - j);
     const View<T> corner = a.Block(j, j, order, order);
     if (const int info = FactorCompact(corner)) return j + info;
     const int next = j + order;
