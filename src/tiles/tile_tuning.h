@@ -1,4 +1,4 @@
-// Measured settings of the inverses: they work by tiles, with a window of columns of tiles.
+// Measured settings of the inverses: they work by tiles, with a window of steps.
 #pragma once
 
 #include <algorithm>
@@ -18,7 +18,7 @@ constexpr int kOrderOfOne = PerPrecision<T>(250, 230, 170, 130);
 struct TileTuning {
   int threads;    ///< that suit the order
   int tileOrder;  ///< the order of a tile
-  int window;     ///< how many columns of tiles are kept as copies at once
+  int window;     ///< how many steps are in work at once, and keep copies of tiles
 };
 
 /// The settings for orders up to this one, for each key of a list of thread counts.
@@ -47,14 +47,14 @@ std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
 }
 
 /// The tiles to work with under a plan: a few threads want larger ones than the tables have, which
-/// were made for many, and fewer copies. Measured on 8 x86-64 cores on orders from 64 to 5000, by
-/// `make tune ARGS="getri potri"`.
+/// were made for many, and fewer copies. Measured on 8 x86-64 cores on orders from 500 to 10000.
 inline TileTuning TilesToUse(int n, TileTuning plan) {
-  if (plan.threads > 1 && plan.threads <= 8) {
-    const int most = n <= 4000 ? 160 : 240;
+  const bool areFew = plan.threads <= 8;
+  if (plan.threads > 1 && areFew) {
+    const int most = n <= 4000 ? 176 : n <= 8000 ? 240 : 480;
     plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
-    plan.window = std::min(plan.window, 4);
   }
+  plan.window = std::min(plan.window, areFew ? 4 : 8);
   return plan;
 }
 
