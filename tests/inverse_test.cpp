@@ -108,8 +108,11 @@ TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
 
 TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
   using T = TypeParam;
+  std::vector<int> orders(70);
+  std::iota(orders.begin(), orders.end(), 1);
+  orders.push_back(530);  // more than a product adds up at once
   for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
-    for (int n = 1; n <= 70; ++n) {
+    for (const int n : orders) {
       TestMatrix<T> x = RandomPositiveDefinite<T>(n, n);  // a triangle of it serves as a factor
       x.data.resize(n * (n + 1));                         // for the BLAS, as above
       TestMatrix<T> expected = x;
