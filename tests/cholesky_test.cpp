@@ -100,7 +100,7 @@ TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
       const Factorization<TypeParam> factorization(triangle, n);
       ForEachSetting([&] { factorization.Expect(lapack::Potrf<TypeParam>); });
     }
-    const Factorization<TypeParam> factorization(triangle, 330);  // above a single thread's tile
+    const Factorization<TypeParam> factorization(triangle, 350);  // in tiles
     for (const int threads : {1, 4}) {
       const probes::Threads scope(threads, ThreadPolicyAll);
       factorization.Expect(lapack::Potrf<TypeParam>);

@@ -10,7 +10,7 @@ namespace {
 
 /// Up to this order one thread is faster than eight, as measured on x86-64 cores.
 template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(260, 240, 210, 180);
+constexpr int kOrderOfOne = PerPrecision<T>(330, 250, 210, 170);
 
 /// For less than so many rows each, threads would wait for each other: as measured on machines with
 /// 24 to 96 AArch64 cores.
@@ -22,11 +22,12 @@ constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 template <class T>
 int TileOrder(int n, int threads) {
   constexpr int kUnit = 16;
+  constexpr int kLeast = PerPrecision<T>(48, 48, 32, 32);
   constexpr int kSmall = PerPrecision<T>(96, 96, 80, 96);
   constexpr int kLarge = 256;
   constexpr int kLargest = 336;
   const int most = static_cast<int>(n / std::sqrt(20.0 * threads)) / kUnit * kUnit;
-  return std::clamp(most, 2 * kUnit, most < kLarge ? kSmall : kLargest);
+  return std::clamp(most, kLeast, most < kLarge ? kSmall : kLargest);
 }
 
 }  // namespace
