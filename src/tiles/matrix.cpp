@@ -1,6 +1,7 @@
 #include "tiles/matrix.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <numeric>
@@ -108,11 +109,11 @@ class Permutation {
  public:
   static constexpr int kColumns = Tile::kSize;
 
-  /// Whether that pays for so many interchanges in so many rows.
+  /// Whether that pays for so many interchanges in so many rows. How many rows are moved in the
+  /// time of an interchange was measured; it grows as the vectors do.
   static bool IsFaster(std::int64_t interchanges, std::int64_t rows) {
-    constexpr int kRowsInTime = kColumns >= 16 ? 4 : kColumns >= 4 ? 2 : 1;
-    return kColumns > 1 && kColumns <= rows && rows <= kRowsInTime * interchanges &&
-           rows <= kMostRows;
+    constexpr int kRowsInTime = std::bit_width(unsigned{kColumns}) - 1;
+    return kColumns <= rows && rows <= kRowsInTime * interchanges && rows <= kMostRows;
   }
 
   /// `all` are the rows that have a part in it.

@@ -51,7 +51,7 @@ class Recursion {
   }
 
  private:
-  static constexpr int kPanelWidth = 64;
+  static constexpr int kPanelWidth = 48;
 
   int FactorLeaf(int first, int end) const {
     int* const ipiv = matrix_.ipiv + first;
