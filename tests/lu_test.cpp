@@ -83,8 +83,8 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
     SCOPED_TRACE(testing::Message() << threads << " threads, policy " << policy);
     const probes::Threads scope(threads, policy);
     CheckFactors<T>(MatrixWithClearPivots<T>(1000, 9), CallGetrf<T>);
-    CheckFactors<T>(MatrixWithClearPivots<T>(220, 203), CallGetrf<T>);
-    CheckFactors<T>(MatrixWithClearPivots<T>(201, 201, {150, 190}), CallGetrf<T>);
+    CheckFactors<T>(MatrixWithClearPivots<T>(340, 323), CallGetrf<T>);
+    CheckFactors<T>(MatrixWithClearPivots<T>(321, 321, {150, 290}), CallGetrf<T>);
   }
 }
 
@@ -136,7 +136,7 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
 
 TYPED_TEST(Lu, GivesTheSameBitsInEveryRun) {
   using T = TypeParam;
-  const int n = 210;
+  const int n = 330;
   TestMatrix<T> sparse = RandomMatrix<T>(n, n, n);  // its inverse has zeros, which have signs
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i < n; ++i) {
@@ -192,7 +192,7 @@ TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
 }
 
 TEST(Lu, GetrfDoesNotCallAMatrixWithNaNSingular) {
-  const int n = 210;
+  const int n = 330;
   TestMatrix<double> a = RandomMatrix<double>(n, n, n);
   a(60, 70) = std::numeric_limits<double>::quiet_NaN();
   const probes::Threads scope(4);

@@ -193,13 +193,14 @@ class Factorization {
   int info_ = 0;
 };
 
-/// Up to this width one thread is done before others have begun.
-constexpr int kWidthForOne = 200;
+/// Up to this width one thread is done before others would be.
+template <class T>
+constexpr int kWidthForOne = PerPrecision<T>(240, 320, 240, 200);
 
 /// How to factor an m x n matrix by block columns; none where one thread serves better.
 template <class T>
 std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
-  if (budget.threads <= 1 || n <= kWidthForOne) return std::nullopt;
+  if (budget.threads <= 1 || n <= kWidthForOne<T>) return std::nullopt;
   const GetrfTuning tuned = GetrfTune<T>(m, n, budget.threads);
   if (tuned.threads == 1 || n <= tuned.blockSize) return std::nullopt;
   return GetrfPlan{budget,
@@ -214,7 +215,7 @@ int Factor(const LuPanel<T>& matrix) {
   const int n = matrix.columns;
   if (m == 0 || n == 0) return 0;
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
-  if (!isTall && n <= kWidthForOne && OrvGetThreadUsingPolicy() != ThreadPolicyAll) {
+  if (!isTall && n <= kWidthForOne<T> && OrvGetThreadUsingPolicy() != ThreadPolicyAll) {
     return Getrf2Alone(matrix, {1, ThreadPolicyTuned});
   }
   const ThreadBudget budget = AskThreadBudget();
