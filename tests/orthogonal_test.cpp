@@ -213,6 +213,7 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
   };
   for (int family = 0; family < 4; ++family) {
     for (const auto& [order, reflectors, lines] : {Shape{1, 1, 1},
+                                                   {5, 3, 4},
                                                    {5, 3, 7},
                                                    {120, 100, 1},
                                                    {120, 100, 33},

@@ -13,6 +13,7 @@
 #include "frame/workspace.h"
 #include "gemm/worker.h"
 #include "householder/block_reflector.h"
+#include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/orm_workspace.h"
@@ -20,6 +21,7 @@
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -33,6 +35,29 @@ struct Application {
   const T* tau;
   View<T> c;
 };
+
+/// Where C is, by plain loops: the fastest way for a few numbers.
+template <class T>
+void ApplyTiny(const Application<T>& its) {
+  const auto& [op, reflectors, isBackward, tau, c] = its;
+  const PlainElements<const T> stored(reflectors, isBackward);
+  const PlainElements<T> at(c, isBackward);
+  const bool isConjugated = reflectors.isAdjoint != c.isAdjoint;
+  const auto v = [&](int l, int i) { return isConjugated ? Conj(stored(l, i)) : stored(l, i); };
+  const int k = reflectors.columns;
+  for (int step = 0; step < k; ++step) {
+    const int i = op == Op::None ? k - 1 - step : step;
+    const T factor = -tau[isBackward ? k - 1 - i : i];
+    const T own = (op == Op::None) != c.isAdjoint ? factor : Conj(factor);
+    for (int j = 0; j < c.columns; ++j) {
+      T product = at(i, j);
+      for (int l = i + 1; l < c.rows; ++l) product = Fma(Conj(v(l, i)), at(l, j), product);
+      product = Fma(own, product, T(0));
+      at(i, j) += product;
+      for (int l = i + 1; l < c.rows; ++l) at(l, j) = Fma(v(l, i), product, at(l, j));
+    }
+  }
+}
 
 /// Returns false, with nothing done, when memory is short.
 template <class T>
@@ -66,6 +91,11 @@ template <class T>
 bool Apply(const Application<T>& its, const PanelPlan& plan) {
   if (plan.isTall) {
     return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan.threads);
+  }
+  constexpr int kTiny = 6;
+  if (plan.threads == 1 && std::max(its.c.rows, its.c.columns) <= kTiny) {
+    ApplyTiny(its);
+    return true;
   }
   const int width = its.reflectors.columns;
   const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, width, 1, 1);
