@@ -132,9 +132,10 @@ class Chase {
   T ApplyBelow(std::int64_t begin, const T* v, T tau) {
     T* const b = a_.At(begin + band_, begin);
     std::fill_n(w_, rows_, T(0));
-    for (int j = 0; j < band_; j += kAtOnce<T>) {
+    constexpr int kColumns = kVectorBytes == 16 ? kBandUnit : kAtOnce<T>;
+    for (int j = 0; j < band_; j += kColumns) {
       AddProductOfRows({0, rows_}, b + j * a_.Stride(), {a_.Stride(), kElements<T>},
-                       ColumnFactors<T, kAtOnce<T>>(v + j), NoChange<T>(), v, w_);
+                       ColumnFactors<T, kColumns>(v + j), NoChange<T>(), v, w_);
     }
     for (int i = 0; i < band_; ++i) {
       w_[i] *= -tau;
