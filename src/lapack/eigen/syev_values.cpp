@@ -168,7 +168,7 @@ bool IsUnreduced(int n, const R* d, const R* e) {
 
 template <class R>
 int FindEigenvalues(int n, R* d, R* e) {
-  constexpr int kFewestThreads = 4, kLeastOrder = 64;
+  constexpr int kFewestThreads = 4, kLeastOrder = 100;
   const int threads = n < kLeastOrder ? 1 : OrvGetMaxThreads();
   if (threads >= kFewestThreads && IsUnreduced(n, d, e)) {
     const int cells = std::bit_ceil(static_cast<unsigned>(n));
