@@ -2,6 +2,10 @@
 
 #include <dlfcn.h>
 
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -34,6 +38,34 @@ void FailBetween(int first, int last) {
   allocations = 0;
   lastToFail = last;
   firstToFail = first;
+}
+
+/// The function of this name in the library that has it.
+template <class Function>
+Function* Next(const char* name) {
+  return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+// The thread sanitizer can't look into GNU's OpenMP runtime. These tell it that whatever was done
+// before Release is seen after Acquire.
+#ifdef __SANITIZE_THREAD__
+void Release(void* at) { __tsan_release(at); }
+void Acquire(void* at) { __tsan_acquire(at); }
+#else
+void Release(void*) {}
+void Acquire(void*) {}
+#endif
+
+struct Region {
+  void (*work)(void*);
+  void* data;
+};
+
+void WorkInRegion(void* data) {
+  Region& region = *static_cast<Region*>(data);
+  Acquire(&region.work);
+  region.work(region.data);
+  Release(&region.data);
 }
 
 }  // namespace
@@ -73,6 +105,11 @@ void xerbla_(const char* name, const int* position, std::size_t length) {
 
 void Xerbla(const char* name, const int* code, int length) { Record(name, *code, length); }
 
+#ifdef __SANITIZE_THREAD__
+/// The thread sanitizer doesn't see how the BLAS shares its memory among threads.
+const char* __tsan_default_suppressions() { return "race:libopenblas\n"; }
+#endif
+
 void OrvInform(const char* text) {
   const std::lock_guard lock(mutex);
   messages.emplace_back(text);
@@ -80,10 +117,20 @@ void OrvInform(const char* text) {
 
 /// What the compiler makes of `#pragma omp parallel`.
 void GOMP_parallel(void (*work)(void*), void* data, unsigned threads, unsigned flags) {
-  using Parallel = decltype(GOMP_parallel);
-  static Parallel* const parallel = reinterpret_cast<Parallel*>(dlsym(RTLD_NEXT, "GOMP_parallel"));
+  static auto* const parallel = Next<decltype(GOMP_parallel)>("GOMP_parallel");
   if (threads != 1) ++regions;
-  parallel(work, data, threads, flags);
+  Region region = {work, data};
+  Release(&region.work);
+  parallel(WorkInRegion, &region, threads, flags);
+  Acquire(&region.data);
+}
+
+/// And of `#pragma omp barrier`.
+void GOMP_barrier() {
+  static auto* const barrier = Next<decltype(GOMP_barrier)>("GOMP_barrier");
+  Release(&regions);
+  barrier();
+  Acquire(&regions);
 }
 
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {
