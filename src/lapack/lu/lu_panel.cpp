@@ -300,7 +300,7 @@ class Panel {
 
   static T Reciprocal(T x, R size) {
     if constexpr (kIsComplex<T>)
-      return T(1) / x;
+      return qlapack::Reciprocal(x);
     else
       return std::copysign(1 / size, x);
   }

@@ -33,7 +33,7 @@ int FactorTiny(const LuPanel<T>& matrix) {
     }
     for (std::int64_t k = 0; k < n; ++k) std::swap(a[j + k * lda], a[pivot + k * lda]);
     if (largest >= std::numeric_limits<Real<T>>::min()) {
-      const T scale = T(1) / l[j];
+      const T scale = Reciprocal(l[j]);
       for (int i = j + 1; i < m; ++i) l[i] *= scale;
     } else {
       for (int i = j + 1; i < m; ++i) l[i] /= l[j];
