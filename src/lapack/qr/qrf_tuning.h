@@ -26,10 +26,10 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   constexpr int kLargestForOne = 250 * 250;
   const int threads = TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
   const int order = std::min(m, n);
-  const int width = order <= (threads == 1 ? 600 : 3000) ? 32 : 64;
+  const int width = order <= (threads == 1 ? 600 : 6000) ? 32 : 64;
   const int panels = (order + width - 1) / width;
-  constexpr std::int64_t kBytesOfPanels = 128 << 20;  // for matrices of very many rows
-  const int most = std::max<std::int64_t>(2, kBytesOfPanels / (sizeof(T) * width * m));
+  constexpr std::int64_t kBytesOfPanels = 24 << 20;
+  const int most = std::max<std::int64_t>(4, kBytesOfPanels / (sizeof(T) * width * m));
   return {threads, width, std::min({panels, most, threads == 1 ? 8 : 16})};
 }
 
