@@ -37,7 +37,7 @@ std::vector<std::vector<T>> ResultsOfAll() {
   std::vector<std::vector<T>> results;
   for (const auto& [name, call] : EveryRoutine<T>()) {
     std::cerr << name << " " << std::flush;
-    for (const int n : {20, 210}) {
+    for (const int n : {20, 350}) {
       Operands<T> x(n);
       call(x);
       results.push_back(x.Results());

@@ -152,8 +152,6 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
-// Half a rounding unit is lost when it is added to 1, but not two of them that were added up
-// before.
 // Small products copy a transposed A to a place of fixed size.
 TYPED_TEST(Gemm, GivesTheSameBitsForSmallProductsOfEverySize) {
   using T = typename TypeParam::type;
@@ -170,6 +168,8 @@ TYPED_TEST(Gemm, GivesTheSameBitsForSmallProductsOfEverySize) {
   }
 }
 
+// Half a rounding unit is lost when it is added to 1, but not two of them that were added up
+// before.
 TYPED_TEST(Gemm, AddsUpBlocksOfFixedDepthByThemselves) {
   using T = typename TypeParam::type;
   using R = Real<T>;
