@@ -150,11 +150,13 @@ class Panel {
     Unroll<Columns>([&](auto j) {
       Unroll<Vectors>([&](auto v) { sums[j][v] = LoadElements(x + j * ldx + v * kEach); });
     });
-    for (const T* u = x_; depth > 0; --depth, l += lda, ++u) {
+    const T* u[Columns];
+    Unroll<Columns>([&](auto j) { u[j] = x_ + j * ldx; });
+    for (; depth > 0; --depth, l += lda) {
       Addend<T> rowsOfL[Vectors];
       Unroll<Vectors>([&](auto v) { rowsOfL[v] = Addend<T>(read(l + v * kEach)); });
       Unroll<Columns>([&](auto j) {
-        const Factor<T> minus(u[j * ldx]);
+        const Factor<T> minus(*u[j]++);
         Unroll<Vectors>([&](auto v) { sums[j][v] = rowsOfL[v].AddTo(sums[j][v], minus); });
       });
     }
