@@ -70,12 +70,6 @@ std::size_t ThresholdIndex(const List& thresholds, int key) {
   return ThresholdIndex(std::data(thresholds), std::size(thresholds), key);
 }
 
-/// The threshold at the end of the key's bucket.
-template <class List>
-int ThresholdFor(const List& thresholds, int key) {
-  return thresholds[ThresholdIndex(thresholds, key)];
-}
-
 /// Entries with the first key outermost. A NULL table or list gives a message and all bits set, as
 /// in the other lookups.
 std::uint32_t GetOptimalSquare(const std::uint32_t* table, std::size_t count1, std::size_t count2,

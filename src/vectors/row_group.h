@@ -29,15 +29,6 @@ class RowGroup {
     }
   }
 
-  /// Raises each lane of `sizes` to that of the group's elements: |Re| + |Im|. NaN counts nothing.
-  void RaiseToSizes(Wide<R>& sizes) const {
-    for (const Wide<R>& x : vectors_) {
-      Wide<R> size = x < 0 ? -x : x;
-      if constexpr (kIsComplex<T>) size += Swapped<R>(size);
-      sizes = size > sizes ? size : sizes;
-    }
-  }
-
  private:
   Wide<R> vectors_[Vectors];
 };
