@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <limits>
@@ -39,6 +40,19 @@ TEST(Settings, OneThreadInsideARegionThatCanNotNest) {
   }
   omp_set_max_active_levels(1);
   OrvSetMaxThreads(0);
+}
+
+int RegionSize() {
+  int size = 0;
+#pragma omp parallel num_threads(4) reduction(+ : size)
+  ++size;
+  return size;
+}
+
+/// Whoever opens it: the program or the BLAS may do so before it calls this library.
+TEST(Settings, OneThreadInTheRegionsOfAForkedProcess) {
+  EXPECT_EQ(RegionSize(), 4);
+  EXPECT_EXIT((alarm(10), _exit(RegionSize())), testing::ExitedWithCode(1), "");
 }
 
 TEST(Settings, OneThreadWhereTheBlasServesOnlyOne) {

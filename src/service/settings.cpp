@@ -17,12 +17,12 @@ bool BlasServesThreads() {
   return openblas_get_parallel == nullptr || openblas_get_parallel() != 0;
 }
 
-/// Whether this process was forked from one with several threads. They didn't come along, but GNU's
-/// OpenMP runtime doesn't know that: in the next region it would wait for them without end.
-std::atomic<bool> lostThreads{false};
-
-const int watchingForks =
-    pthread_atfork(nullptr, nullptr, [] { lostThreads = lostThreads || !__libc_single_threaded; });
+/// In a process that was forked from one with several threads only the calling one is left. GNU's
+/// OpenMP runtime doesn't know that: in the next region, be it the BLAS's, it would wait for the
+/// others without end.
+const int watchingForks = pthread_atfork(nullptr, nullptr, [] {
+  if (!__libc_single_threaded) WorkAlone();
+});
 
 std::atomic<int> threadsAsSet{0};  // 0: none set
 std::atomic<int> policy{ThreadPolicyTuned};
@@ -33,7 +33,6 @@ bool CanOpenRegion() { return omp_get_active_level() < omp_get_max_active_levels
 }  // namespace
 
 int OrvGetMaxThreads() {
-  if (lostThreads) WorkAlone();  // the BLAS would wait for them too
   if (!CanOpenRegion() || !BlasServesThreads()) return 1;
   const int asSet = threadsAsSet;
   return std::max(1, asSet > 0 ? asSet : omp_get_max_threads());

@@ -31,7 +31,6 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   const int ld = PaddedLeadingDimension<T>(*n);
   const ShortBuffer<T, kFew> full(std::int64_t{ld} * *n);
   if (!full) {
-    OrvGetMaxThreads();  // tells OpenMP and the BLAS if a forked process has lost its threads
     fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     return;
   }
