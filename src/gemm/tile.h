@@ -15,9 +15,9 @@ namespace qlapack {
 template <class T>
 struct TileShape {
   static constexpr bool kOnePanel = kVectorBytes == 16;
-  static constexpr int kGroups = kOnePanel        ? GemmTraits<T>::kMr / Rows<T>::kCount
-                                 : sizeof(T) <= 4 ? 3
-                                                  : 2;
+  static constexpr int kGroups = kOnePanel       ? GemmTraits<T>::kMr / Rows<T>::kCount
+                                 : kIsComplex<T> ? 2
+                                                 : 3;
   static constexpr int kColumns = kOnePanel || kIsComplex<T> ? GemmTraits<T>::kNr : 8;
   static constexpr int kRows = kGroups * Rows<T>::kCount;
   static_assert(kRows % GemmTraits<T>::kMr == 0 && kColumns % GemmTraits<T>::kNr == 0);
@@ -45,8 +45,11 @@ class Tile {
  public:
   static void Add(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc, T alpha) {
     // C comes last, and may lie far away. Its first rows mostly came with the tile above.
-    constexpr int kLast = Groups * kCount - 1;
-    for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + kLast + j * ldc, 1);
+    constexpr int kRows = Groups * kCount;
+    constexpr int kLine = 64 / sizeof(T);
+    for (int j = 0; j < Columns; ++j) {
+      for (int i = kRows - 1; i >= 0; i -= kLine) __builtin_prefetch(c + i + j * ldc, 1);
+    }
 
     Rows<T> sums[Columns][Groups];
     for (std::int64_t p = 0; p < k; ++p) AddStep(a + p * kMr, b + p * kNr, k, sums);
