@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include <bit>
 #include <limits>
 
 #include "frame/lapack.h"
@@ -116,6 +117,7 @@ void ExpectFactored(const TestMatrix<T>& a, const Factored<T>& team) {
 TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   using T = TypeParam;
   std::vector<std::pair<int, int>> shapes = {{3, 1}, {40, 7}, {45, 45}, {300, 37}, {30, 80}};
+  for (const int n : {24, 31, 33, 40, 64, 65}) shapes.insert(shapes.end(), {{n, n}, {n, 9}});
   for (int n = 1; n <= 18; ++n) shapes.insert(shapes.end(), {{n, n}, {n + 5, n}, {n, 2 * n + 1}});
   for (const auto& [m, n] : shapes) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
@@ -129,6 +131,21 @@ TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
       team.info = OnMembers(members, team.Panel());
       ExpectFactored(a, team);
     }
+  }
+}
+
+TYPED_TEST(Getrf2, TakesTheFirstOfEqualPivots) {
+  using T = TypeParam;
+  for (const int n : {2, 4, 8, 16, 32, 64, 128}) {
+    // In a Hadamard matrix, all candidates for a pivot are of one size, and nothing is rounded.
+    TestMatrix<T> a(n, n, n);
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < n; ++i)
+        a(5 * i % n, j) = std::popcount(unsigned(i & j)) % 2 == 0 ? 1 : -1;
+    }
+    Factored<T> alone(a);
+    alone.info = Alone(alone.Panel());
+    ExpectSame(ByReference(a), alone);
   }
 }
 
@@ -157,15 +174,16 @@ TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
 TYPED_TEST(Getrf2, DividesByPivotsWithoutAReciprocal) {
   using T = TypeParam;
   const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
-  const int m = 50;
-  TestMatrix<T> a(m, 2, m);
-  for (int i = 0; i < m; ++i) a(i, 0) = i == 30 ? tiny : tiny / 4;
-  a(7, 1) = 1;
-  for (const int members : {1, 3}) {
-    Factored<T> team(a);
-    EXPECT_EQ(OnMembers(members, team.Panel()), 0);
-    EXPECT_EQ(team.ipiv, (std::vector{31, 8}));
-    for (int i = 1; i < m; ++i) EXPECT_EQ(team.factors(i, 0), T(0.25)) << i;
+  for (const int m : {12, 70}) {
+    TestMatrix<T> a(m, 2, m);
+    for (int i = 0; i < m; ++i) a(i, 0) = i == m - 2 ? tiny : tiny / 4;
+    a(7, 1) = 1;
+    for (const int members : {1, 3}) {
+      Factored<T> team(a);
+      EXPECT_EQ(OnMembers(members, team.Panel()), 0);
+      EXPECT_EQ(team.ipiv, (std::vector{m - 1, 8}));
+      for (int i = 1; i < m; ++i) EXPECT_EQ(team.factors(i, 0), T(0.25)) << i;
+    }
   }
 }
 

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 
 #include "vectors/simd.h"
 
@@ -93,16 +94,21 @@ std::complex<R> Fma(std::complex<R> a, std::complex<R> b, std::complex<R> c) {
 /// 1 / x for numbers whose reciprocal is no infinity.
 inline float Reciprocal(float x) { return 1 / x; }
 inline double Reciprocal(double x) { return 1 / x; }
-inline std::complex<float> Reciprocal(std::complex<float> x) {
-  const double real = x.real(), imag = x.imag();
-  const double scale = 1 / (real * real + imag * imag);
-  return {static_cast<float>(real * scale), static_cast<float>(-imag * scale)};
-}
-inline std::complex<double> Reciprocal(std::complex<double> x) {
-  const double scale = 1 / std::max(std::abs(x.real()), std::abs(x.imag()));
-  const double real = x.real() * scale, imag = x.imag() * scale;  // one of them is 1
-  const double rest = scale / (real * real + imag * imag);
+/// The same where |x|^2 would overflow or be lost.
+template <class R>
+[[gnu::cold, gnu::noinline]] std::complex<R> ReciprocalOfExtreme(R real, R imag) {
+  const R scale = 1 / std::max(std::abs(real), std::abs(imag));
+  real *= scale, imag *= scale;  // one of them is 1
+  const R rest = scale / (real * real + imag * imag);
   return {real * rest, -imag * rest};
+}
+template <class R>
+[[gnu::always_inline]] inline std::complex<R> Reciprocal(std::complex<R> x) {
+  constexpr R kSmall = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+  const R square = x.real() * x.real() + x.imag() * x.imag();
+  if (!(square > kSmall && square < 1 / kSmall)) return ReciprocalOfExtreme(x.real(), x.imag());
+  const R scale = 1 / square;
+  return {x.real() * scale, -x.imag() * scale};
 }
 
 /// The pairs (Im x, Re x).

@@ -202,6 +202,20 @@ Wide<R> AbsoluteValues(Wide<R> x) {
 #endif
 }
 
+/// The larger one of two numbers, lane by lane; y where x is none.
+template <class R>
+Wide<R> Larger(Wide<R> x, Wide<R> y) {
+#if defined(__aarch64__)
+  if constexpr (std::is_same_v<R, double>) return vmaxnmq_f64(x, y);
+  if constexpr (std::is_same_v<R, float>) return vmaxnmq_f32(x, y);
+#elif defined(__AVX512F__)
+  // g++ 12 warns of what the forms without a mask leave undefined.
+  if constexpr (sizeof(x) == 64 && sizeof(R) == 8) return _mm512_maskz_max_pd(-1, x, y);
+  if constexpr (sizeof(x) == 64 && sizeof(R) == 4) return _mm512_maskz_max_ps(-1, x, y);
+#endif
+  return x > y ? x : y;
+}
+
 /// A bit for each lane, set where x and y are equal.
 template <class R>
 unsigned EqualLanes(Wide<R> x, Wide<R> y) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lapack/lu/getrf_tuning.h"
+#include "lapack/lu/small_lu.h"
 #include "lapack/lu/tiny.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
@@ -91,7 +92,9 @@ template <class T>
 
 template <class T>
 int FactorWithRoom(const LuPanel<T>& matrix) {
-  if (std::max(matrix.rows, matrix.columns) <= kTinyOrder) return FactorTiny(matrix);
+  const int order = std::max(matrix.rows, matrix.columns);
+  if (order <= kTinyOrder<T>) return FactorTiny(matrix);
+  if (order <= kSmallOrder<T>) return FactorSmall(matrix);
   if (matrix.rows <= kRowsOnStack) return FactorOnStack(matrix);
   const auto strip = AllocateBuffer<T>(StripSize<T>(matrix.rows));
   if (!strip) return GetrfByReference(matrix);

@@ -6,6 +6,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "lapack/lu/pivot.h"
+#include "lapack/lu/small_lu.h"
 #include "tiles/matrix.h"
 
 namespace qlapack {
@@ -24,11 +26,8 @@ namespace {
 template <class T>
 class Panel {
   using R = Real<T>;
-  using Index = std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>;
-  using Indices = Vector<Index, sizeof(Wide<R>)>;
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kStripWidth<T>;
-  static constexpr int kWidest = std::max(kWidth, kSmallOrder<T>);
   static constexpr int kColumnGroup = 4;
 
  public:
@@ -42,10 +41,9 @@ class Panel {
         ldx_(StripDistance<T>(IsAlone() ? panel.rows : panel.columns + mine_.Count())) {}
 
   int Run() {
-    const bool isSmall = IsAlone() && panel_.rows <= kSmallOrder<T>;
     int info = 0;
     for (; known_ < panel_.columns; known_ += width_) {
-      width_ = std::min(isSmall ? kSmallOrder<T> : kWidth, panel_.columns - known_);
+      width_ = std::min(kWidth, panel_.columns - known_);
       ReadStrip();
       BringUpToDate();
       const int infoOfStrip = FactorStrip();
@@ -166,7 +164,7 @@ class Panel {
         Unroll<Columns>([&](auto j) {
           Wide<R>& sum = sums[j][0];
           const Wide<R> next = minus.AddTo(sum, LaneFactor<i>(sum));
-          sum = RowNumbers() > Index(i) ? next : sum;
+          sum = RowNumbers<T>() > Index<T>(i) ? next : sum;
         });
       });
     }
@@ -189,12 +187,6 @@ class Panel {
       f.parts[0] = Shuffle<R>(x, x, [](int lane) { return I * 2 + lane % 2; });
     }
     return f;
-  }
-
-  /// The row that each lane belongs to.
-  static Indices RowNumbers() {
-    return []<int... I>(std::integer_sequence<int, I...>) { return Indices{I / kParts<T>...}; }
-    (std::make_integer_sequence<int, kLanes<R>>());
   }
 
   // ---- the strip itself
@@ -224,10 +216,10 @@ class Panel {
       // A team doesn't take NaN for a pivot. A thread alone does, as the reference routine.
       const bool isPivot = IsAlone() ? pivot.chosen[j] != T(0) : pivot.size > 0;
       if (!isPivot && info == 0) info = known_ + j + 1;
-      T copies[2][kWidest];
+      T copies[2][kWidth];
       T scale = 1;
       if (pivot.size >= std::numeric_limits<R>::min()) {
-        scale = Reciprocal(pivot.chosen[j], pivot.size);
+        scale = ReciprocalOfPivot(pivot.chosen[j], pivot.size);
       } else if (pivot.size > 0) {
         DivideColumn(j, pivot, copies);
       }
@@ -279,7 +271,7 @@ class Panel {
   }
 
   /// Divides by a pivot whose reciprocal may overflow.
-  void DivideColumn(int j, Pivot& pivot, T (&copies)[2][kWidest]) const {
+  void DivideColumn(int j, Pivot& pivot, T (&copies)[2][kWidth]) const {
     for (int c = 0; c < width_; ++c) {
       copies[0][c] = pivot.onDiagonal[c];
       copies[1][c] = pivot.chosen[c];
@@ -300,33 +292,18 @@ class Panel {
     }
   }
 
-  static T Reciprocal(T x, R size) {
-    if constexpr (kIsComplex<T>)
-      return qlapack::Reciprocal(x);
-    else
-      return std::copysign(1 / size, x);
-  }
-
   static Wide<R> Sizes(Wide<R> x) {
     x = AbsoluteValues<R>(x);
     if constexpr (kIsComplex<T>) x += Swapped<R>(x);
     return x;
   }
-  static Wide<R> Larger(Wide<R> x, Wide<R> y) { return x > y ? x : y; }
 
   Wide<R> LargestOfColumn() const {
     Wide<R> sizes = Broadcast(R(-1));
     for (std::int64_t i = known_; i < rows_; i += kEach)
-      sizes = Larger(Sizes(LoadElements(InStrip(i, 0))), sizes);
-    return LargestLane(sizes);
+      sizes = Larger<R>(Sizes(LoadElements(InStrip(i, 0))), sizes);
+    return LargestLane<R>(sizes);
   }
-  static Wide<R> LargestLane(Wide<R> x) {
-    if constexpr (kLanes<R> >= 16) x = Larger(x, Shuffle<R>(x, x, [](int i) { return i ^ 8; }));
-    if constexpr (kLanes<R> >= 8) x = Larger(x, Shuffle<R>(x, x, [](int i) { return i ^ 4; }));
-    if constexpr (kLanes<R> >= 4) x = Larger(x, Shuffle<R>(x, x, [](int i) { return i ^ 2; }));
-    return Larger(x, Shuffle<R>(x, x, [](int i) { return i ^ 1; }));
-  }
-
   int Find(Wide<R> size, int j) const {
     const int row = FirstCandidate(j);
     constexpr int kInWord = 64 / kLanes<R> * kEach;
@@ -352,7 +329,7 @@ class Panel {
     static constexpr auto kEliminate = []<int... I>(std::integer_sequence<int, I...>) {
       return std::array{&Panel::Eliminate<I + 1>...};
     }
-    (std::make_integer_sequence<int, kWidest>());
+    (std::make_integer_sequence<int, kWidth>());
     return (this->*kEliminate[width_ - j - 1])(j, pivot, scale);
   }
   template <int Columns>
@@ -370,9 +347,9 @@ class Panel {
     Wide<R> sizes = Broadcast(R(-1));
     const auto eliminate = [&](std::int64_t i, auto hasPivot, auto hasDiagonal)
         __attribute__((always_inline)) {
-      const Indices isP = RowNumbers() == Indices{} + Index(p - i);
-      const Indices isRow = RowNumbers() == Indices{} + Index(row - i);
-      const Indices isBelow = RowNumbers() > Indices{} + Index(row - i);
+      const Indices<T> isP = RowNumbers<T>() == Indices<T>{} + Index<T>(p - i);
+      const Indices<T> isRow = RowNumbers<T>() == Indices<T>{} + Index<T>(row - i);
+      const Indices<T> isBelow = RowNumbers<T>() > Indices<T>{} + Index<T>(row - i);
       const auto read = [&](auto j) __attribute__((always_inline)) {
         Wide<R> y = LoadElements(x + i + j * ldx);
         if constexpr (hasPivot) y = isP ? Pairs(downs[j]) : y;
@@ -384,7 +361,7 @@ class Panel {
         StoreElements(x + i + j * ldx, y);
         if constexpr (j == 1) {
           const Wide<R> size = Sizes(y);
-          sizes = Larger(hasDiagonal ? (isBelow ? size : sizes) : size, sizes);
+          sizes = Larger<R>(hasDiagonal ? (isBelow ? size : sizes) : size, sizes);
         }
       };
       const Wide<R> old = read(std::integral_constant<int, 0>());
@@ -411,7 +388,7 @@ class Panel {
       i += kEach;
     }
     for (; i < rows_; i += kEach) eliminate(i, no, no);
-    return LargestLane(sizes);
+    return LargestLane<R>(sizes);
   }
   static Wide<R> Pairs(T x) {
     if constexpr (kIsComplex<T>) {
@@ -432,7 +409,7 @@ class Panel {
   T* const x_;
   const std::int64_t ldx_;
 
-  int pivotRows_[kWidest];  ///< of the strip, as ipiv has them
+  int pivotRows_[kWidth];  ///< of the strip, as ipiv has them
   int width_ = 0;
   int known_ = 0;
   std::int64_t firstRow_ = 0;
@@ -443,7 +420,8 @@ class Panel {
 
 template <class T>
 int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room) {
-  return Panel<T>(panel, team, room).Run();
+  const bool isSmall = team.members == 1 && panel.rows <= kSmallOrder<T>;
+  return isSmall ? FactorSmall(panel) : Panel<T>(panel, team, room).Run();
 }
 
 #define QLAPACK_DEFINE(letter, T) \

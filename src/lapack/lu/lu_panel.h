@@ -21,12 +21,9 @@ struct LuPanel {
   int* ipiv;  ///< receives the interchanges, 1-based and relative to the panel's first row
 };
 
-/// So many columns are factored together, and all of a matrix that is no larger than kSmallOrder.
-/// They begin on whole vectors of rows.
+/// So many columns are factored together. They begin on whole vectors of rows.
 template <class T>
 inline constexpr int kStripWidth = std::max(kElements<T>, kIsComplex<T> ? 4 : 8);
-template <class T>
-inline constexpr int kSmallOrder = kIsComplex<T> ? 8 : 16;
 
 /// The distance of columns of so many rows where a thread works on them: an odd number of vectors
 /// keeps them apart in the cache.
@@ -37,8 +34,7 @@ constexpr std::int64_t StripDistance(std::int64_t rows) {
 /// The elements that this takes.
 template <class T>
 constexpr std::int64_t StripSize(std::int64_t rows) {
-  return std::max(StripDistance<T>(rows) * kStripWidth<T>,
-                  StripDistance<T>(kSmallOrder<T>) * kSmallOrder<T>);
+  return StripDistance<T>(rows) * kStripWidth<T>;
 }
 
 /// What the members of a team tell each other: the row of theirs that could be the next one of U.

@@ -10,7 +10,8 @@
 namespace qlapack {
 
 /// So many rows and columns are few.
-inline constexpr int kTinyOrder = 6;
+template <class T>
+inline constexpr int kTinyOrder = kIsComplex<T> ? 2 : 4;
 
 /// P L U in the place of the matrix. Returns INFO.
 template <class T>
@@ -31,12 +32,13 @@ int FactorTiny(const LuPanel<T>& matrix) {
       if (info == 0) info = j + 1;
       continue;
     }
+    const T value = l[pivot];  // before it moves: what was just written isn't there at once
     for (std::int64_t k = 0; k < n; ++k) std::swap(a[j + k * lda], a[pivot + k * lda]);
     if (largest >= std::numeric_limits<Real<T>>::min()) {
-      const T scale = Reciprocal(l[j]);
+      const T scale = Reciprocal(value);
       for (int i = j + 1; i < m; ++i) l[i] *= scale;
     } else {
-      for (int i = j + 1; i < m; ++i) l[i] /= l[j];
+      for (int i = j + 1; i < m; ++i) l[i] /= value;
     }
     for (std::int64_t k = j + 1; k < n; ++k) {
       T* const column = a + k * lda;

@@ -1,0 +1,75 @@
+// The search for pivots in vectors of rows.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+
+#include "vectors/elements.h"
+
+namespace qlapack {
+
+/// A vector with an integer, or a mask, for each number of a vector.
+template <class T>
+using Index = std::conditional_t<sizeof(Real<T>) == 4, std::int32_t, std::int64_t>;
+template <class T>
+using Indices = Vector<Index<T>, sizeof(Wide<Real<T>>)>;
+
+/// The row that each lane belongs to.
+template <class T>
+Indices<T> RowNumbers() {
+  return []<int... I>(std::integer_sequence<int, I...>) { return Indices<T>{I / kParts<T>...}; }
+  (std::make_integer_sequence<int, kLanes<Real<T>>>());
+}
+
+/// The largest lane, in all lanes.
+template <class R>
+Wide<R> LargestLane(Wide<R> x) {
+  const auto compare = [&](auto distance) {
+    if constexpr (distance < kLanes<R>) {
+      x = Larger<R>(x, Shuffle<R>(x, x, [](int i) { return i ^ decltype(distance)::value; }));
+    }
+  };
+  compare(std::integral_constant<int, 8>());
+  compare(std::integral_constant<int, 4>());
+  compare(std::integral_constant<int, 2>());
+  compare(std::integral_constant<int, 1>());
+  return x;
+}
+
+/// A bit for each lane of some vectors, set where it is equal to that of y.
+template <class T, int Vectors>
+std::uint64_t LanesEqualTo(Wide<Real<T>> y, const Wide<Real<T>> (&x)[Vectors]) {
+  constexpr int kEach = kLanes<Real<T>>;
+  std::uint64_t bits = 0;
+  if constexpr (kVectorBytes == 64) {  // A comparison gives bits.
+    Unroll<Vectors>(
+        [&](auto v) { bits |= std::uint64_t{EqualLanes<Real<T>>(x[v], y)} << v * kEach; });
+  } else {
+    Indices<T> found = {};
+    Unroll<Vectors>([&](auto v) {
+      constexpr auto kBits = []<int... I>(std::integer_sequence<int, I...>) {
+        return Indices<T>{
+            static_cast<Index<T>>(std::uint64_t{1} << (decltype(v)::value * kEach + I))...};
+      }
+      (std::make_integer_sequence<int, kEach>());
+      found |= (x[v] == y) & kBits;
+    });
+    using Word = std::make_unsigned_t<Index<T>>;
+    Unroll<kEach>([&](auto lane) { bits |= static_cast<Word>(found[lane]); });
+  }
+  return bits;
+}
+
+/// 1 / pivot, when its size is known before itself.
+template <class T>
+T ReciprocalOfPivot(T pivot, Real<T> size) {
+  if constexpr (kIsComplex<T>) {
+    return Reciprocal(pivot);
+  } else {
+    return std::copysign(1 / size, pivot);
+  }
+}
+
+}  // namespace qlapack
