@@ -96,7 +96,7 @@ std::vector<T> Pack(Triangle triangle, const TestMatrix<T>& a) {
 
 TYPED_TEST(Cholesky, PotrfGivesTheReferenceFactorAndTouchesNothingElse) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 17, 59, 60, 131}) {
+    for (const int n : {0, 1, 17, 59, 60, 131}) {
       const Factorization<TypeParam> factorization(triangle, n);
       ForEachSetting([&] { factorization.Expect(lapack::Potrf<TypeParam>); });
     }

@@ -34,7 +34,7 @@ int TileOrder(int n, int threads) {
 
 template <class T>
 PotrfPlan PotrfTune(int n, int threads) {
-  if (n <= kOrderOfOne<T>) return {1, n};
+  if (n <= kOrderOfOne<T>) return {1, std::max(n, 1)};
   const int working = std::min(threads, n / kRowsOfThread<T>);
   return {working, TileOrder<T>(n, working)};
 }
