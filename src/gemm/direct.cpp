@@ -41,8 +41,7 @@ void AddDirectly(const DirectBlock<T>& block, int rowsOfTile, const T* a, const 
   const std::int64_t last = rowsOfTile - Group::kCount;
   const auto place = [=](int g) { return g < Groups - 1 ? g * Group::kCount : last; };
 
-  // C comes last, and may lie far away.
-  for (int j = 0; j < Columns; ++j) __builtin_prefetch(c + rowsOfTile - 1 + j * block.ldc, 1);
+  FetchTile<Groups * Group::kCount, Columns>(c + rowsOfTile - 1, block.ldc);
 
   Group sums[Columns][Groups];
   for (std::int64_t p = block.depth; p > 0; --p, a += block.lda, b += block.stepOfB) {

@@ -44,12 +44,8 @@ class Tile {
 
  public:
   static void Add(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc, T alpha) {
-    // C comes last, and may lie far away. Its first rows mostly came with the tile above.
     constexpr int kRows = Groups * kCount;
-    constexpr int kLine = 64 / sizeof(T);
-    for (int j = 0; j < Columns; ++j) {
-      for (int i = kRows - 1; i >= 0; i -= kLine) __builtin_prefetch(c + i + j * ldc, 1);
-    }
+    FetchTile<kRows, Columns>(c + kRows - 1, ldc);
 
     Rows<T> sums[Columns][Groups];
     for (std::int64_t p = 0; p < k; ++p) AddStep(a + p * kMr, b + p * kNr, k, sums);
