@@ -127,16 +127,34 @@ class Chase {
     }
   }
 
+  /// w := B v from row `first` on, for so many vectors of rows at a time as stay in registers.
+  template <int Vectors>
+  void MultiplyRows(std::int64_t first, const T* b, const T* v) const {
+    constexpr int kStep = Vectors * kElements<T>;
+    for (; first + kStep <= rows_; first += kStep) {
+      SumOfMultiples<T> sums[2][Vectors];  // of every other column: less waiting
+      const T* column = b + first;
+      for (int j = 0; j < band_; j += 2) {
+        Unroll<2>([&](auto k) {
+          const Factor<T> factor(v[j + k]);
+          Unroll<Vectors>(
+              [&](auto i) { sums[k][i].Add(LoadElements(column + i * kElements<T>), factor); });
+          column += a_.Stride();
+        });
+      }
+      Unroll<Vectors>([&](auto i) {
+        sums[0][i].Add(sums[1][i]);
+        StoreElements(w_ + first + i * kElements<T>, sums[0][i].Total());
+      });
+    }
+    if constexpr (Vectors > 1) MultiplyRows<Vectors / 2>(first, b, v);
+  }
+
   /// B := G^H B H for the square B below D, where G is the next reflector: it eliminates the first
   /// column of B H = B + w v^H. Returns its tau.
   T ApplyBelow(std::int64_t begin, const T* v, T tau) {
     T* const b = a_.At(begin + band_, begin);
-    std::fill_n(w_, rows_, T(0));
-    constexpr int kColumns = kVectorBytes == 16 ? kBandUnit : kAtOnce<T>;
-    for (int j = 0; j < band_; j += kColumns) {
-      AddProductOfRows({0, rows_}, b + j * a_.Stride(), {a_.Stride(), kElements<T>},
-                       ColumnFactors<T, kColumns>(v + j), NoChange<T>(), v, w_);
-    }
+    MultiplyRows<kVectorBytes == 16 ? 8 : 4 / kPartsApart<T>>(0, b, v);
     for (int i = 0; i < band_; ++i) {
       w_[i] *= -tau;
       b[i] += w_[i];
