@@ -57,7 +57,7 @@ std::uint64_t LanesEqualTo(Wide<Real<T>> y, const Wide<Real<T>> (&x)[Vectors]) {
       found |= (x[v] == y) & kBits;
     });
     using Word = std::make_unsigned_t<Index<T>>;
-    Unroll<kEach>([&](auto lane) { bits |= static_cast<Word>(found[lane]); });
+    Unroll<kEach>([&](auto lane) { bits |= static_cast<Word>(found[lane()]); });
   }
   return bits;
 }
