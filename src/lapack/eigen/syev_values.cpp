@@ -21,7 +21,7 @@
 #include "frame/buffer.h"
 #include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/steqr.h"
-#include "threads/waiting_team.h"
+#include "threads/shared_steps.h"
 #include "vectors/simd.h"
 
 namespace qlapack {
@@ -59,19 +59,18 @@ class Bisection {
     }
   }
 
+  /// The values are tried and found in so many batches.
+  static int Batches(int cells) { return (cells + kBatch<R> - 1) / kBatch<R>; }
+
   /// Cuts the range of all eigenvalues into `cells`, a power of two, and counts those below the end
   /// of each cell. Then, looks for each eigenvalue in its own cell.
-  void FindValues(int cells, int* counts, R* values, int threads) {
+  void FindValues(int cells, int* counts, R* values, SharedSteps& batches, int threads) {
     cells_ = cells;
     counts_ = counts;
-    OnWaitingTeam(threads, [&](const Team& team) {
-      const auto shareBatches = [&](int count, auto work) {
-        const int step = team.members * kBatch<R>;
-        for (int first = team.rank * kBatch<R>; first < count; first += step) work(first);
-      };
-      shareBatches(cells, [&](int first) { CountBatch(first); });
-      team.Wait();
-      shareBatches(n_, [&](int first) { FindBatch(first, values); });
+    OnTeam(threads, [&](int member, int members) {
+      auto next = batches.For(member, members);
+      next([&](int batch) { CountBatch(batch * kBatch<R>); });
+      next([&](int batch) { FindBatch(batch * kBatch<R>, values); });
     });
   }
 
@@ -88,6 +87,7 @@ class Bisection {
 
   /// Eigenvalue number j is below x if more than j are.
   void FindBatch(int first, R* values) const {
+    if (first >= n_) return;
     Place<R> low[kBatch<R>], high[kBatch<R>];
     Place<R> widest = 0;
     for (int k = 0; k < kBatch<R>; ++k) {
@@ -174,9 +174,10 @@ int FindEigenvalues(int n, R* d, R* e) {
     const int cells = std::bit_ceil(static_cast<unsigned>(n));
     const Buffer<int> counts = AllocateBuffer<int>(cells);
     const Buffer<R> values = AllocateBuffer<R>(n);
-    if (counts && values) {
+    SharedSteps batches(Bisection<R>::Batches(cells));
+    if (counts && values && batches.IsAllocated()) {
       const R back = SquareForBisection(n, d, e);
-      Bisection<R>(n, d, e).FindValues(cells, counts.get(), values.get(), threads);
+      Bisection<R>(n, d, e).FindValues(cells, counts.get(), values.get(), batches, threads);
       for (int i = 0; i < n; ++i) d[i] = values[i] * back;
       if (!std::is_sorted(d, d + n)) SortValues(n, d);  // close ones may differ by rounding
       return 0;
