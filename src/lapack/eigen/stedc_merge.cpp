@@ -164,10 +164,10 @@ void Merge<R>::SetAside(const Team& team) {
 
 /// Column j of Q gets all D(i) - lambda(j).
 template <class R>
-void Merge<R>::FindRoots(const Team& team) {
+bool Merge<R>::FindRoots(const Team& team) {
   const Range mine = ShareInUnits(kept_, kLanes<R>, team.members, team.rank);
   const SecularEquation<R> equation = {kept_, poles_, weights_, rho_};
-  if (!equation.FindRoots(mine, d_, q_, ldq_)) AtomicStore(&hasFailed_, 1);
+  return equation.FindRoots(mine, d_, q_, ldq_);
 }
 
 /// z(i)^2 = prod(j) (lambda(j) - D(i)) / prod(j != i) (D(j) - D(i)), with the sign that z(i) had.

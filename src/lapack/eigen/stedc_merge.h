@@ -62,12 +62,9 @@ class Merge {
 
   void Deflate();
   void SetAside(const Team& team);
-  void FindRoots(const Team& team);
+  bool FindRoots(const Team& team);  ///< whether it found all in the member's part
   void RefineWeights(const Team& team);
   void MultiplyVectors(const Team& team);
-
-  /// Whether a root wasn't found.
-  bool HasFailed() const { return AtomicLoad(&hasFailed_) != 0; }
 
  private:
   R* Q(std::int64_t i, std::int64_t j) const { return q_ + i + j * ldq_; }
@@ -105,7 +102,6 @@ class Merge {
   int rotationCount_ = 0;
   int firstOfBoth_ = 0;
   int firstOfBottom_ = 0;
-  int hasFailed_ = 0;
 };
 
 }  // namespace qlapack

@@ -15,7 +15,7 @@
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/stedc_graph.h"
 #include "lapack/eigen/steqr.h"
-#include "threads/waiting_team.h"
+#include "threads/shared_steps.h"
 
 namespace qlapack {
 namespace {
@@ -57,21 +57,23 @@ class DivideAndConquer {
       : arrays_(arrays),
         tree_(arrays.n),
         singleLevels_(LevelsOfSingleThreads(tree_, arrays.n, threads)),
+        threads_(threads),
+        steps_(threads),
         grid_(tree_.Blocks(0), singleLevels_),
         rotations_(AllocateBuffer<VectorRotation<R>>(arrays.n)),
         merges_(AllocateBuffer<Merge<R>>(tree_.Blocks(singleLevels_))) {
     arrays_.rotations = rotations_.get();
   }
-  bool IsAllocated() const { return grid_.IsAllocated() && rotations_ && merges_; }
+  bool IsAllocated() const {
+    return steps_.IsAllocated() && grid_.IsAllocated() && rotations_ && merges_;
+  }
 
-  bool Run(int threads) {
+  bool Run() {
     CutIntoLeaves();
-    OnWaitingTeam(threads, [&](const Team& team) {
-      grid_.Work([&](const MergeTask& task) { RunAlone(task); });
-      for (int level = singleLevels_ + 1; level <= tree_.Levels(); ++level) {
-        team.Wait();
-        MergeLevel(level, team);
-      }
+    OnTeam(threads_, [&](int member, int members) {
+      auto next = steps_.For(member, members);
+      next([&](int) { grid_.Work([&](const MergeTask& task) { RunAlone(task); }); });
+      for (int level = singleLevels_ + 1; level <= tree_.Levels(); ++level) MergeLevel(level, next);
     });
     return hasFailed_ == 0;
   }
@@ -90,37 +92,37 @@ class DivideAndConquer {
     if (task.level == 0) return SolveLeaf(task.index);
     Merge<R> merge = MergeOf(task);
     merge.Deflate();
-    RunSteps(&merge, 1, kAlone);
+    merge.SetAside(kAlone);
+    FindRoots(merge, kAlone);
+    merge.RefineWeights(kAlone);
+    merge.MultiplyVectors(kAlone);
   }
 
-  void MergeLevel(int level, const Team& team) {
+  /// All threads share each step of all merges.
+  void MergeLevel(int level, SharedSteps::Member& next) {
     const int count = tree_.Blocks(level);
-    for (int i = team.rank; i < count; i += team.members) {
-      merges_[i] = MergeOf({level, i});
-      merges_[i].Deflate();
-    }
-    team.Wait();
-    RunSteps(merges_.get(), count, team);
+    next([&](int share) {
+      for (int i = share; i < count; i += threads_) {
+        merges_[i] = MergeOf({level, i});
+        merges_[i].Deflate();
+      }
+    });
+    // Each merge ranks the shares anew, so that small ones, which are for a few, go to others.
+    const auto forEachMerge = [&](auto work) {
+      next([&](int share) {
+        for (int i = 0; i < count; ++i) {
+          work(merges_[i], Team{nullptr, threads_, (share + i * threads_ / count) % threads_});
+        }
+      });
+    };
+    forEachMerge([](Merge<R>& merge, const Team& team) { merge.SetAside(team); });
+    forEachMerge([this](Merge<R>& merge, const Team& team) { FindRoots(merge, team); });
+    forEachMerge([](Merge<R>& merge, const Team& team) { merge.RefineWeights(team); });
+    forEachMerge([](Merge<R>& merge, const Team& team) { merge.MultiplyVectors(team); });
   }
 
-  /// Each merge ranks the members anew, so that small ones, which are for a few, go to others.
-  void RunSteps(Merge<R>* merges, int count, const Team& team) {
-    const auto run = [&](void (Merge<R>::*step)(const Team&)) {
-      for (int i = 0; i < count; ++i) {
-        const int rank = (team.rank + i * team.members / count) % team.members;
-        (merges[i].*step)({team.barrier, team.members, rank});
-      }
-    };
-    run(&Merge<R>::SetAside);
-    team.Wait();
-    run(&Merge<R>::FindRoots);
-    team.Wait();
-    run(&Merge<R>::RefineWeights);
-    team.Wait();
-    run(&Merge<R>::MultiplyVectors);
-    for (int i = 0; i < count; ++i) {
-      if (merges[i].HasFailed()) AtomicStore(&hasFailed_, 1);
-    }
+  void FindRoots(Merge<R>& merge, const Team& team) {
+    if (!merge.FindRoots(team)) AtomicStore(&hasFailed_, 1);
   }
 
   void SolveLeaf(int leaf) {
@@ -143,6 +145,8 @@ class DivideAndConquer {
   MergeArrays<R> arrays_;
   const BlockTree tree_;
   const int singleLevels_;
+  const int threads_;
+  SharedSteps steps_;
   MergeTaskGrid grid_;
   const Buffer<VectorRotation<R>> rotations_;
   const Buffer<Merge<R>> merges_;
@@ -155,7 +159,7 @@ template <class R>
 std::optional<bool> SolveByMerging(const MergeArrays<R>& arrays, int threads) {
   DivideAndConquer<R> solver(arrays, threads);
   if (!solver.IsAllocated()) return std::nullopt;
-  return solver.Run(threads);
+  return solver.Run();
 }
 
 template std::optional<bool> SolveByMerging(const MergeArrays<float>&, int);
