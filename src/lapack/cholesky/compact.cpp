@@ -13,9 +13,9 @@
 #include <limits>
 
 #include "gemm/worker.h"
+#include "lapack/cholesky/copied_triangle.h"
 #include "lapack/cholesky/unblocked.h"
 #include "vectors/elements.h"
-#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -64,10 +64,10 @@ class Compact {
       l_[j] = room - first;
       room += RoomFor(n_ - first);
     }
-    a_.isAdjoint ? ReadLower() : ReadUpper();
-    for (int j = n_; j < wholePanels; ++j) Clear<kRows>(l_[j] + FirstRow(j));
+    CopiedTriangle<T, kWidth>(a_, l_).Read();
+    for (int j = n_; j < wholePanels; ++j) ClearElements<kRows>(l_[j] + FirstRow(j));
   }
-  void WriteBack() const { a_.isAdjoint ? WriteLower() : WriteUpper(); }
+  void WriteBack() const { CopiedTriangle<T, kWidth>(a_, l_).WriteBack(); }
 
   /// Returns INFO.
   int ToFactor() {
@@ -234,79 +234,6 @@ class Compact {
       Unroll<Vectors>(
           [&](auto v) { StoreElements(to[j + c] + i + v * kEach, tile.columns[c][v]); });
     });
-  }
-
-  // ---- the copy
-
-  /// Clears `Count` elements, or a whole vector.
-  template <int Count>
-  static void Clear(T* x) {
-    Unroll<(Count + kEach - 1) / kEach>([&](auto v) { StoreElements(x + v * kEach, Wide<R>{}); });
-  }
-
-  void ReadLower() {
-    const T* from = a_.data;
-    for (int j = 0; j < n_; ++j, from += a_.ld + 1) {
-      T* const to = l_[j];
-      Clear<kWidth>(to + j / kWidth * kWidth);
-      int i = j;
-      for (; i + kEach <= n_; i += kEach) StoreElements(to + i, LoadElements(from + i - j));
-      StoreElements(to + i, LoadElements(from + i - j, n_ - i));
-    }
-  }
-  void WriteLower() const {
-    T* to = a_.data;
-    for (int j = 0; j < n_; ++j, to += a_.ld + 1) {
-      const T* const from = l_[j];
-      int i = j;
-      for (; i + kEach <= n_; i += kEach) StoreElements(to + i - j, LoadElements(from + i));
-      StoreElements(to + i - j, n_ - i, LoadElements(from + i));
-    }
-  }
-
-  // An upper triangle by square tiles, those at its edge by way of a whole one.
-  static constexpr int kSquare = std::min(kWidth, kEach);
-  using Square = VectorTile<T, kSquare * sizeof(T)>;
-  struct EdgeTile {
-    alignas(64) R columns[kSquare][kLanes<R>] = {};
-    T* Data() { return reinterpret_cast<T*>(columns); }
-  };
-
-  void ReadUpper() {
-    for (std::int64_t i = 0; i < n_; i += kSquare) {
-      for (std::int64_t j = i / kWidth * kWidth; j < n_; j += kSquare) {
-        const T* from = a_.data + i + j * a_.ld;
-        T* const to = l_[i] + j;
-        const std::int64_t ld = l_[i + 1] - l_[i];
-        if (j > i && j + kSquare <= n_) {
-          Square::Transpose(from, a_.ld, to, ld);
-        } else {
-          EdgeTile edge;
-          for (int c = 0; c < kSquare && j + c < n_; ++c, from += a_.ld) {
-            Store(edge.columns[c], LoadElements(from, std::clamp<int>(j + c - i + 1, 0, kSquare)));
-          }
-          Square::Transpose(edge.Data(), kEach, to, ld);
-        }
-      }
-    }
-  }
-  void WriteUpper() const {
-    for (std::int64_t i = 0; i < n_; i += kSquare) {
-      for (std::int64_t j = i; j < n_; j += kSquare) {
-        const T* const from = l_[i] + j;
-        const std::int64_t ld = l_[i + 1] - l_[i];
-        T* to = a_.data + i + j * a_.ld;
-        if (j > i && j + kSquare <= n_) {
-          Square::Transpose(from, ld, to, a_.ld);
-        } else {
-          EdgeTile edge;
-          Square::Transpose(from, ld, edge.Data(), kEach);
-          for (int c = 0; c < kSquare && j + c < n_; ++c, to += a_.ld) {
-            StoreElements(to, std::min<int>(j + c - i + 1, kSquare), Load(edge.columns[c]));
-          }
-        }
-      }
-    }
   }
 
   const View<T> a_;
