@@ -29,11 +29,13 @@ class TinyFactorization {
   }
 
   void Run(const LuTask& task) {
-    const auto& [k, j, team] = task;
+    const auto& [k, j, team, last] = task;
     if (k == j) return Factor(k, team);
     hold();
     if (k < j) return Update(k, j, team);
-    Mix(columns_[j].interchanged, columns_[k].head);
+    for (int panel = k; panel <= last; ++panel) {
+      Mix(columns_[j].interchanged, columns_[panel].head);
+    }
   }
 
   std::vector<Number> Values() const {

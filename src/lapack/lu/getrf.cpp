@@ -90,13 +90,13 @@ class Factorization {
   void Work(int thread, const TeamPartition& teams) {
     LuWorker worker(graph_, teams, shared_.get(), thread);
     WorkOn(worker, [this](const LuTask& task) {
-      const auto& [k, j, team] = task;
+      const auto& [k, j, team, last] = task;
       if (k == j) {
         FactorPanel(k, team);
       } else if (k < j) {
         Update(k, j, team);
       } else {
-        Interchange(k, j);
+        InterchangeL(j, k, last);
       }
     });
   }
@@ -113,7 +113,7 @@ class Factorization {
   void Update(int k, int j, const Team& team) const {
     const View<T> u = Block(k, j);
     if (team.IsLeader()) {
-      Interchange(k, j);
+      Interchange(k, Block(k, j));
       Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
     }
     team.Wait();
@@ -121,12 +121,21 @@ class Factorization {
     if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
   }
 
-  /// Interchanges the rows of block column j as panel k did.
-  void Interchange(int k, int j) const {
+  /// Interchanges rows of some columns as panel k did. `block` begins in its first row.
+  void Interchange(int k, const View<T>& block) const {
     const LuPanel<T> panel = Panel(k);
-    const View<T> block = Block(k, j);
     InterchangeRows({0, std::min(panel.rows, panel.columns)}, panel.ipiv, block.columns, block.data,
                     block.ld);
+  }
+
+  /// The same in block column j for some panels, a few columns at a time, which stay in the cache.
+  void InterchangeL(int j, int first, int last) const {
+    constexpr int kColumns = 64 / sizeof(T);
+    for (int column = 0; column < Width(j); column += kColumns) {
+      for (int k = first; k <= last; ++k) {
+        Interchange(k, Block(k, j).Block(0, column, 0, std::min(kColumns, Width(j) - column)));
+      }
+    }
   }
 
   // ---- blocks of the matrix

@@ -29,7 +29,8 @@ std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
 }
 
 /// The rows of L move when no update reads them any more: those by panel j are over when every
-/// block column has been given that by panel j + 1.
+/// block column has been given that by panel j + 1. They move for all panels that are ready, while
+/// the cache has them.
 Found<LuTask> LuTaskDag::ClaimInterchanges() {
   const int reached = reached_.Load();
   bool isOver = reached > panels_;
@@ -38,15 +39,19 @@ Found<LuTask> LuTaskDag::ClaimInterchanges() {
     const int next = step::Value(Left(j));
     isOver = isOver && step::Reached(next) == steps;
     const bool isReady = next >= 0 && next < steps && reached >= j + 2 && HasPanel(j + 1 + next);
-    if (isReady && step::Claim(Left(j), next)) return LuTask{j + 1 + next, j, kAlone};
+    if (isReady && step::Claim(Left(j), next)) {
+      int last = j + 1 + next;
+      while (last + 1 < panels_ && HasPanel(last + 1)) ++last;
+      return LuTask{j + 1 + next, j, kAlone, last};
+    }
   }
   return isOver ? Found<LuTask>::Over() : Found<LuTask>::Nothing();
 }
 
 void LuTaskDag::Finish(const LuTask& task) {
-  const auto& [k, j, team] = task;
+  const auto& [k, j, team, last] = task;
   if (k > j) {
-    step::Finish(Left(j), k - j - 1);
+    step::Finish(Left(j), last - j - 1);
   } else {
     step::Finish(Column(j), k);
   }

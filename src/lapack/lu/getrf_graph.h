@@ -10,11 +10,12 @@ namespace qlapack {
 ///
 ///     k = j   factor panel k
 ///     k < j   update with panel k: interchange rows, solve for a block of U, subtract the product
-///     k > j   interchange the rows of L as panel k did
+///     k > j   interchange the rows of L as panels k, ..., last did
 struct LuTask {
   int k;
   int j;
   Team team;  ///< who runs it; while they do, each member waits for the others at least once
+  int last = k;
 };
 
 /// The state that the workers of one factorization share. They have nothing to do until its owner
