@@ -31,10 +31,13 @@ class TinyFactorization {
   void Run(const LuTask& task) {
     const auto& [k, j, team, last] = task;
     if (k == j) return Factor(k, team);
-    hold();
-    if (k < j) return Update(k, j, team);
     for (int panel = k; panel <= last; ++panel) {
-      Mix(columns_[j].interchanged, columns_[panel].head);
+      hold();
+      if (k < j) {
+        Update(panel, j, team);
+      } else {
+        Mix(columns_[j].interchanged, columns_[panel].head);
+      }
     }
   }
 

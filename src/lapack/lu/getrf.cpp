@@ -94,7 +94,7 @@ class Factorization {
       if (k == j) {
         FactorPanel(k, team);
       } else if (k < j) {
-        Update(k, j, team);
+        for (int panel = k; panel <= last; ++panel) Update(panel, j, team);
       } else {
         InterchangeL(j, k, last);
       }

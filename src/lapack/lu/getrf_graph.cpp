@@ -12,7 +12,8 @@ LuTaskDag::LuTaskDag(int panels, int blockColumns)
 }
 
 /// Claims the first step that is ready, from the left: so the next panel never waits long. The
-/// updates by one panel begin when each block column has been given that by the panel before.
+/// updates by one panel begin when each block column has been given that by the panel before, or
+/// after that in the same task.
 std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
   const int current = reached_.Load();
   int reached = panels_ + 1;
@@ -22,7 +23,10 @@ std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
     reached = std::min(reached, step::Reached(k));
     if (k < 0) continue;
     const bool isReady = k == j ? panels : updates && k == current && HasPanel(k);
-    if (isReady && step::Claim(Column(j), k)) return LuTask{k, j, kAlone};
+    if (isReady && step::Claim(Column(j), k)) {
+      const bool hasNext = k + 1 < std::min(j, panels_) && HasPanel(k + 1);
+      return LuTask{k, j, kAlone, hasNext ? k + 1 : k};
+    }
   }
   if (reached > current) reached_.Exchange(current, reached);
   return std::nullopt;
@@ -53,7 +57,7 @@ void LuTaskDag::Finish(const LuTask& task) {
   if (k > j) {
     step::Finish(Left(j), last - j - 1);
   } else {
-    step::Finish(Column(j), k);
+    step::Finish(Column(j), last);
   }
 }
 
@@ -101,6 +105,7 @@ std::optional<LuTask> LuWorker::Lead() {
     shared_->column.Store(task->j);
     shared_->announced.Increment();
     task->team = team_;
+    task->last = task->k;
   }
   return task;
 }

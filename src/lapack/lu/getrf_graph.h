@@ -6,16 +6,17 @@
 
 namespace qlapack {
 
-/// Step k on block column j. Panel k is block column k from its diagonal block down.
+/// The steps k, ..., last on block column j. Panel k is block column k from its diagonal block
+/// down.
 ///
 ///     k = j   factor panel k
 ///     k < j   update with panel k: interchange rows, solve for a block of U, subtract the product
-///     k > j   interchange the rows of L as panels k, ..., last did
+///     k > j   interchange the rows of L as panel k did
 struct LuTask {
   int k;
   int j;
-  Team team;  ///< who runs it; while they do, each member waits for the others at least once
-  int last = k;
+  Team team;     ///< who runs it; while they do, each member waits for the others at least once
+  int last = k;  ///< what one step leaves in the cache serves the next one
 };
 
 /// The state that the workers of one factorization share. They have nothing to do until its owner
@@ -23,7 +24,7 @@ struct LuTask {
 class LuTaskDag {
  public:
   /// So many panels are in use at once: panel k + kWindow waits for the last update by panel k.
-  static constexpr int kWindow = 3;
+  static constexpr int kWindow = 4;
 
   /// The first `panels` of the block columns have a diagonal block. Check IsAllocated() before use.
   LuTaskDag(int panels, int blockColumns);
