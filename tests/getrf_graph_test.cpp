@@ -144,7 +144,7 @@ TEST(LuTaskDag, KeepsWhatASlowTaskNeeds) {
   const int panels = 6;
   const int blockColumns = 7;
   const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
-  for (const TeamPartition& partition : {TeamPartition{3}, {3, 1, 2}, {4, 2, 2}}) {
+  for (const TeamPartition& partition : {TeamPartition{2}, {3}, {3, 1, 2}, {4, 2, 2}}) {
     HoldEachTaskOnce([&](const auto& hold) {
       EXPECT_EQ(FactorOnThreads(panels, blockColumns, partition, hold), expected)
           << partition.threads << " threads in teams of " << partition.panelTeam << " and "
