@@ -88,7 +88,7 @@ class Substitution {
         return real;
       }
     }
-    void Multiply(const T& a) {
+    [[gnu::always_inline]] void Multiply(const T& a) {
       const R old = real;
       real *= std::real(a);
       if constexpr (kIsComplex<T>) {
@@ -96,7 +96,7 @@ class Substitution {
         imag = Fma(a.imag(), old, a.real() * imag);
       }
     }
-    void Subtract(const T& a, const Number& x) {
+    [[gnu::always_inline]] void Subtract(const T& a, const Number& x) {
       real = Fma(-std::real(a), x.real, real);
       if constexpr (kIsComplex<T>) {
         real = Fma(a.imag(), x.imag, real);
