@@ -41,7 +41,8 @@ void AddDirectly(const DirectBlock<T>& block, int rowsOfTile, const T* a, const 
   const std::int64_t last = rowsOfTile - Group::kCount;
   const auto place = [=](int g) { return g < Groups - 1 ? g * Group::kCount : last; };
 
-  FetchTile<Groups * Group::kCount, Columns>(c + rowsOfTile - 1, block.ldc);
+  constexpr int kRows = Groups * Group::kCount;  // the first ones may lie above the tile
+  FetchBlock(kRows, Columns, c + rowsOfTile - kRows, block.ldc);
 
   Group sums[Columns][Groups];
   for (std::int64_t p = block.depth; p > 0; --p, a += block.lda, b += block.stepOfB) {

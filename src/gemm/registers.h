@@ -8,16 +8,6 @@
 
 namespace qlapack {
 
-/// Begins to fetch a tile of C, which is needed last and may lie far away. `lastRow` points to its
-/// last row; the first ones mostly came with the tile above.
-template <int Rows, int Columns, class T>
-void FetchTile(const T* lastRow, std::int64_t ldc) {
-  constexpr int kLine = 64 / sizeof(T);
-  for (int j = 0; j < Columns; ++j) {
-    for (int i = 0; i < Rows; i += kLine) __builtin_prefetch(lastRow - i + j * ldc, 1);
-  }
-}
-
 /// The numbers of one step of B, each of which multiplies whole vectors. Processors differ in where
 /// such a factor comes from at no cost: a lane of a register, or memory. Of several vectors of them
 /// the last is read as a whole.

@@ -44,8 +44,7 @@ class Tile {
 
  public:
   static void Add(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc, T alpha) {
-    constexpr int kRows = Groups * kCount;
-    FetchTile<kRows, Columns>(c + kRows - 1, ldc);
+    FetchBlock(Groups * kCount, Columns, c, ldc);
 
     Rows<T> sums[Columns][Groups];
     for (std::int64_t p = 0; p < k; ++p) AddStep(a + p * kMr, b + p * kNr, k, sums);

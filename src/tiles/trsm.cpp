@@ -195,12 +195,18 @@ class Solver {
     const int order = block.order;
     // Conjugate unknowns solve the system of conj(G), which is what is stored.
     const bool conjugatesLines = isConjugated_ && !isCopied_;
+    // No processor fetches the next lines ahead where each of their elements is on another page.
+    const bool areColumnsApart = ldb_ * sizeof(T) >= 4096;
     Room<T, (kBlock + kLeaf<T>)*kLines<T>> x;
     std::fill_n(x + order * kLines<T>, kLeaf<T> * kLines<T>, T());
     for (int line = 0; line < lines_; line += kLines<T>) {
       const int count = std::min(kLines<T>, lines_ - line);
       if (count < kLines<T>) std::fill_n(x + 0, order * kLines<T>, T());
       T* const place = b + line * (isLeft_ ? ldb_ : 1);
+      if (areColumnsApart && line + kLines<T> < lines_) {
+        FetchBlock(isLeft_ ? order : kLines<T>, isLeft_ ? kLines<T> : order,
+                   place + kLines<T> * (isLeft_ ? ldb_ : 1), ldb_);
+      }
       Copy<T>(isLeft_, count, order, place, ldb_, x, kLines<T>);
       if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
       SolveLeaves(block, x);

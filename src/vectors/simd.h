@@ -2,6 +2,7 @@
 // are written out: the compiler may not choose what is rounded once.
 #pragma once
 
+#include <cstdint>
 #include <type_traits>
 #include <utility>
 
@@ -75,6 +76,16 @@ Vector<R, Bytes> Load(const R* from) {
 template <class R, int Bytes = sizeof(Wide<R>)>
 void Store(R* to, Vector<R, Bytes> x) {
   *reinterpret_cast<typename VectorOf<R, Bytes>::Stored*>(to) = x;
+}
+
+/// Begins to fetch a block of a matrix that is going to be changed, and may lie far away.
+template <class T>
+[[gnu::always_inline]] inline void FetchBlock(int rows, int columns, const T* block,
+                                              std::int64_t ld) {
+  constexpr int kLine = 64 / sizeof(T);
+  for (int j = 0; j < columns; ++j) {
+    for (int i = rows - 1; i >= 0; i -= kLine) __builtin_prefetch(block + i + j * ld, 1);
+  }
 }
 
 /// The first `count` numbers, at most a vector, and 0 in the other lanes. Nothing behind them is
