@@ -93,17 +93,34 @@ TEST(PotrfTaskDag, CutsTheWorkInTheSameTasksWhateverTheTiming) {
   HoldEachTaskOnce([&](const auto& hold) { EXPECT_EQ(TasksOf(blocks, 3, hold), expected); });
 }
 
-TEST(PotrfTaskDag, HandsOutNothingThatDependsOnAFailedTile) {
-  for (int run = 0; run < 50; ++run) {
-    PotrfTaskDag graph(12);
-    OnThreads(4, [&](int) {
-      WorkOn(graph, [&](const PotrfTask& task) {
-        const bool isFactorization = task.i == task.j && task.i == task.k;
-        EXPECT_LE(task.k + task.steps - 1, isFactorization ? 5 : 4);
-        if (isFactorization && task.k == 5) graph.Stop();
-      });
+/// The tasks that are handed out when the diagonal tile of this step fails, in a fixed order.
+std::vector<PotrfTask> TasksWithFailure(int step, int threads, const std::function<void()>& hold) {
+  PotrfTaskDag graph(9);
+  std::mutex mutex;
+  std::vector<PotrfTask> tasks;
+  OnThreads(threads, [&](int) {
+    WorkOn(graph, [&](const PotrfTask& task) {
+      hold();
+      if (task == PotrfTask{step, step, step}) graph.Fail(task);
+      const std::lock_guard lock(mutex);
+      tasks.push_back(task);
     });
-    EXPECT_FALSE(graph.Next());
+  });
+  std::sort(tasks.begin(), tasks.end());
+  return tasks;
+}
+
+TEST(PotrfTaskDag, HandsOutWhatDoesNotDependOnAFailedTileAndNothingElse) {
+  for (const int step : {0, 4, 8}) {
+    const std::vector<PotrfTask> expected = TasksWithFailure(step, 1, [] {});
+    for (const auto& [i, j, k, steps] : expected) {
+      EXPECT_LE(k + steps - 1, i == j && k == i ? step : step - 1);
+    }
+    EXPECT_EQ(std::count_if(expected.begin(), expected.end(),
+                            [&](const PotrfTask& task) { return task.k == task.i; }),
+              step * (19 - step) / 2 + 1);  // the rows above are complete
+    HoldEachTaskOnce(
+        [&](const auto& hold) { EXPECT_EQ(TasksWithFailure(step, 3, hold), expected); });
   }
 }
 

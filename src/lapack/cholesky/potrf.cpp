@@ -69,7 +69,7 @@ int Factor(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, Read 
     if (task.k == task.i) write(tile);
     if (failed == 0) return;
     info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
-    graph.Stop();
+    graph.Fail(task);
   });
   return info;
 }

@@ -14,7 +14,9 @@ int StepsOfTask(int i, int k) {
 }  // namespace
 
 PotrfTaskDag::PotrfTaskDag(int blocks)
-    : blocks_(blocks), words_(AllocateZeroed<int>(std::int64_t{blocks} * blocks)) {}
+    : blocks_(blocks), words_(AllocateZeroed<int>(std::int64_t{blocks} * blocks)) {
+  end_.Store(blocks);
+}
 
 std::optional<PotrfTask> PotrfTaskDag::Next() {
   return WaitForTask<PotrfTask>([this] { return Look(); });
@@ -22,7 +24,7 @@ std::optional<PotrfTask> PotrfTaskDag::Next() {
 
 Found<PotrfTask> PotrfTaskDag::Look() {
   const int first = firstOpenRow_.Load();
-  if (first == blocks_ || stopped_.Load()) return Found<PotrfTask>::Over();
+  if (first == blocks_) return Found<PotrfTask>::Over();
   for (int i = first; i < blocks_; ++i) {
     if (const auto task = ClaimInRow(i)) return *task;
   }
@@ -33,7 +35,7 @@ std::optional<PotrfTask> PotrfTaskDag::ClaimInRow(int i) {
   bool isTaken = true;
   for (int j = i; j < blocks_; ++j) {
     const int k = step::Value(State(i, j));
-    isTaken = isTaken && step::Reached(k) > i;
+    isTaken = isTaken && (step::Reached(k) > i || WaitsForFailedStep(i, k));
     if (k < 0 || k > i) continue;
     const PotrfTask task = {i, j, k, StepsOfTask(i, k)};
     if (IsReady(task) && step::Claim(State(i, j), k)) return task;
@@ -51,8 +53,13 @@ bool PotrfTaskDag::IsReady(const PotrfTask& task) const {
   return HasFinished(last, i, last) && (i == j || HasFinished(last, j, last));
 }
 
+/// Whether a tile of row i that has had k steps will get no more.
+bool PotrfTaskDag::WaitsForFailedStep(int i, int k) const {
+  return k >= 0 && k + StepsOfTask(i, k) > end_.Load();
+}
+
 void PotrfTaskDag::Done(const PotrfTask& task) {
-  if (stopped_.Load()) return;
+  if (task.k == end_.Load()) return;  // it has failed
   step::Finish(State(task.i, task.j), task.k + task.steps - 1);
 }
 

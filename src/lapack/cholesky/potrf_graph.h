@@ -31,19 +31,19 @@ class PotrfTaskDag {
   explicit PotrfTaskDag(int blocks);
   bool IsAllocated() const { return words_ != nullptr; }
 
-  /// A task for the calling thread; waits for one to become ready. None when all are handed out, or
-  /// after Stop.
+  /// A task for the calling thread; waits for one to become ready. None when all are handed out.
   std::optional<PotrfTask> Next();
   void Done(const PotrfTask& task);
 
-  /// Ends the work. Tasks that are running may come to their end, but set nothing free any more:
-  /// what depends on the task that called Stop is never handed out.
-  void Stop() { stopped_.Store(1); }
+  /// Says that the diagonal tile of this task has no factor. What doesn't depend on it is still
+  /// done: so it doesn't depend on timing either what the other tiles hold in the end.
+  void Fail(const PotrfTask& task) { end_.Store(task.k); }
 
  private:
   Found<PotrfTask> Look();
   std::optional<PotrfTask> ClaimInRow(int i);
   bool IsReady(const PotrfTask& task) const;
+  bool WaitsForFailedStep(int i, int k) const;
   bool HasFinished(int i, int j, int k) const { return step::Value(State(i, j)) > k; }
 
   int& State(int i, int j) const { return words_[std::int64_t{i} * blocks_ + j]; }
@@ -52,7 +52,7 @@ class PotrfTaskDag {
   const StepWords words_;  // the states of the tiles
 
   SharedCounter firstOpenRow_;  // each tile of the rows before it has its last task done or running
-  SharedCounter stopped_;
+  SharedCounter end_;           // the steps that can be done
 };
 
 }  // namespace qlapack
