@@ -26,7 +26,7 @@ void SortByValue(int n, const R* values, int* numbers);
 
 /// The threads that pay when a matrix of order n is set, or its columns are moved.
 inline int ThreadsToMove(int n, int threads) {
-  constexpr int kSmallestShared = 300;
+  constexpr int kSmallestShared = 500;
   return n < kSmallestShared ? 1 : threads;
 }
 

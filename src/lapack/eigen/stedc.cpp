@@ -137,7 +137,7 @@ void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R*
   if (*n <= kLargestLeaf) {
     Steqr("I", n, d, e, z, ldz, work, info);
   } else {
-    constexpr int kSmallestShared = 130;
+    constexpr int kSmallestShared = 200;
     const int threads = *n < kSmallestShared ? 1 : OrvGetMaxThreads();
     *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
   }
