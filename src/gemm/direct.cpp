@@ -79,7 +79,7 @@ class DirectTiles {
   static constexpr int kShorter = Bytes > 16 ? Bytes / 2 : sizeof(Real<T>);
   static constexpr int kGroups = Bytes == sizeof(Wide<Real<T>>) ? DirectShape<T>::kGroups
                                  : Bytes > int(sizeof(Real<T>)) ? 2
-                                                                : 3;
+                                                                : Rows<T, 16>::kCount - 1;
   static constexpr int kColumns = DirectShape<T>::kColumns;
 
  public:

@@ -33,9 +33,11 @@ V SumInPairs(const V* values) {
 
 Wide<double> LoadAsDoubles(const double* x) { return Load(x); }
 Wide<double> LoadAsDoubles(const float* x) {
-  Vector<float, kVectorBytes / 2> values;
-  std::memcpy(&values, x, sizeof values);
-  return __builtin_convertvector(values, Wide<double>);
+#if defined(__aarch64__)  // The compiler would convert them one by one.
+  return vcvt_f64_f32(vld1_f32(x));
+#else
+  return __builtin_convertvector((Load<float, kVectorBytes / 2>(x)), Wide<double>);
+#endif
 }
 
 constexpr int kBlock = 16;
