@@ -1,15 +1,17 @@
-// The inverse of L U. With X = U^-1 and W = L^-1 it is X W, and one pass over the columns of X and
-// the rows of W makes all three, by tiles:
+// The inverse of L U. With X = -U^-1 and W = -L^-1 it is X W, and one pass over the columns of X
+// and the rows of W makes all three, by tiles. V = -U and M = -L on the diagonal:
 //
 //     for k = 0, 1, ...
-//       X(k,k) = U(k,k)^-1                    W(k,k) = L(k,k)^-1
-//       X(i,k) = S(i,k) U(k,k)^-1             W(k,i) = L(k,k)^-1 S(k,i)           for i < k
-//       S(i,j) = S(i,j) - X(i,k) U(k,j)       S(j,i) = S(j,i) - L(j,k) W(k,i)     for i <= k < j
-//       A(i,j) = A(i,j) + X(i,k) W(k,j)                                           for i, j <= k
+//       X(i,k) = S(i,k) V(k,k)^-1             W(k,i) = M(k,k)^-1 S(k,i)           for i < k
+//       S(k,j) = V(k,k)^-1 U(k,j)             S(j,k) = L(j,k) M(k,k)^-1           for k < j
+//       S(i,j) = S(i,j) + X(i,k) U(k,j)       S(j,i) = S(j,i) + L(j,k) W(k,i)     for i < k < j
+//       A(i,k) = X(i,k) M(k,k)^-1             A(k,i) = V(k,k)^-1 W(k,i)           for i < k
+//       A(k,k) = V(k,k)^-1 M(k,k)^-1
+//       A(i,j) = A(i,j) + X(i,k) W(k,j)                                           for i, j < k
 //
 // The factors, then S, X or W, and the inverse A follow each other in the same tile, so the steps
 // read copies. InverseTaskDag hands them out to threads. For the inverse of U^H U the left side
-// says it all: W = X^H.
+// says it all: W = X^H and M = V^H.
 
 #include "tiles/inverse.h"
 
@@ -53,9 +55,9 @@ class StepCopies {
     factors_[place] = PackRightFactor(x, c, RoomAt(place));
   }
 
-  /// Room for U(k,k), L(k,k) and the inverse of either, which are not packed.
-  T* RoomForU(int k) const { return RoomAt(Place(k, perStep_ - 3)); }
-  T* RoomForL(int k) const { return RoomAt(Place(k, perStep_ - 2)); }
+  /// Room for the corners V and M, and for the inverse of M V, none of which are packed.
+  T* RoomForV(int k) const { return RoomAt(Place(k, perStep_ - 3)); }
+  T* RoomForM(int k) const { return RoomAt(Place(k, perStep_ - 2)); }
   T* RoomForInverse(int k) const { return RoomAt(Place(k, perStep_ - 1)); }
 
  private:
@@ -71,23 +73,24 @@ class StepCopies {
   const Buffer<Factor> factors_;
 };
 
-/// The upper triangle of a tile, as it is seen, in a tile of zeros.
-template <class T>
-View<T> CopyUpper(const View<T>& u, T* room) {
-  const View<T> copy = {room, u.rows, u.columns, u.rows, u.isAdjoint};
-  for (std::int64_t j = 0; j < u.columns; ++j, room += u.rows) {
-    const T* const column = u.data + j * u.ld;
-    const std::int64_t begin = u.isAdjoint ? j : 0;
-    const std::int64_t end = u.isAdjoint ? u.rows : j + 1;
-    std::fill_n(room, u.rows, T());
-    std::copy(column + begin, column + end, room + begin);
+/// Sets the upper triangle of a tile, as it is seen, to what `change` makes of that of A.
+template <class T, class Change>
+void SetUpper(const View<T>& c, const View<T>& a, Change change) {
+  for (std::int64_t j = 0; j < a.columns; ++j) {
+    const std::int64_t begin = a.isAdjoint ? j : 0;
+    const std::int64_t end = a.isAdjoint ? a.rows : j + 1;
+    const T* const from = a.data + j * a.ld;
+    std::transform(from + begin, from + end, c.data + j * c.ld + begin, change);
   }
-  return copy;
 }
 
+/// Those that rounding leaves on the diagonal of a Hermitian tile.
 template <class T>
-void SetDiagonal(const View<T>& a, T x) {
-  for (std::int64_t j = 0; j < a.columns; ++j) a.data[j * (a.ld + 1)] = x;
+void DropImaginaryParts(const View<T>& a) {
+  for (std::int64_t j = 0; j < a.columns; ++j) {
+    T& x = a.data[j * (a.ld + std::int64_t{1})];
+    x = std::real(x);
+  }
 }
 
 template <class T>
@@ -98,9 +101,12 @@ class Inversion {
 
   void Run(const InverseTask& task) const {
     const auto [work, i, j, k, steps] = task;
-    if (work == InverseWork::Solve) return i == j ? InvertFactors(j) : SolveFor(i, j);
-    if (work == InverseWork::Sum && k == std::min(i, j)) KeepFactor(i, j);
-    for (int step = k; step < k + steps; ++step) Multiply(work, i, j, step);
+    if (work == InverseWork::Solve) return i == j ? KeepCorners(j) : EndSum(i, j);
+    const bool isSum = work == InverseWork::Sum;
+    const int first = isSum ? std::min(i, j) : std::max(i, j);
+    if (k == first) isSum ? BeginSum(i, j) : BeginProduct(i, j);
+    for (int step = std::max(k, first + 1); step < k + steps; ++step) AddProduct(i, j, step);
+    if (i == j && isHermitian_) DropImaginaryParts(Tile(j, j));
   }
 
  private:
@@ -109,53 +115,73 @@ class Inversion {
     return a_.Block(i * nb_, j * nb_, Order(i), Order(j));
   }
 
-  void KeepFactor(int i, int j) const {
-    const View<T> tile = Tile(i, j);
-    i < j ? copies_.KeepRight(i, j, tile, tile) : copies_.KeepLeft(i, j, tile, tile);
+  // The corners V and M of step k. They are copies, since the inverse takes their place.
+  View<T> V(int k) const { return {copies_.RoomForV(k), Order(k), Order(k), nb_, a_.isAdjoint}; }
+  View<T> M(int k) const {
+    if (isHermitian_) return V(k).Adjoint();
+    return {copies_.RoomForM(k), Order(k), Order(k), nb_, a_.isAdjoint};
+  }
+  void KeepCorners(int k) const {
+    SetUpper(V(k), Tile(k, k), std::negate<>());
+    if (isHermitian_) return;
+    const View<T> m = M(k);
+    SetUpper(m.Adjoint(), Tile(k, k).Adjoint(), std::negate<>());
+    for (std::int64_t i = 0; i < m.rows; ++i) m.data[i * (m.ld + 1)] = T(-1);
   }
 
-  /// The tile itself stays as it is: its first product takes its place.
-  void InvertFactors(int k) const {
-    const View<T> tile = Tile(k, k);
-    CopyUpper(tile, copies_.RoomForU(k));
-    const View<T> x = CopyUpper(tile, copies_.RoomForInverse(k));
-    InvertUpper(x);
-    copies_.KeepLeft(k, k, x, tile);
-    if (isHermitian_) return copies_.KeepRight(k, k, x.Adjoint(), tile);
-
-    SetDiagonal(CopyUpper(tile.Adjoint(), copies_.RoomForL(k)), T(1));
-    const View<T> w = CopyUpper(tile.Adjoint(), copies_.RoomForInverse(k));
-    SetDiagonal(w, T(1));
-    InvertUpper(w);
-    copies_.KeepRight(k, k, w.Adjoint(), tile);
+  // x := V^-1 x, x := M^-1 x, x := x V^-1 and x := x M^-1
+  void SolveWithV(int k, const View<T>& x) const { Solve(Triangle::Upper, V(k), x); }
+  void SolveWithM(int k, const View<T>& x) const { Solve(Triangle::Lower, M(k), x); }
+  void DivideByV(const View<T>& x, int k) const {
+    Solve(Triangle::Lower, V(k).Adjoint(), x.Adjoint());
+  }
+  void DivideByM(const View<T>& x, int k) const {
+    Solve(Triangle::Upper, M(k).Adjoint(), x.Adjoint());
   }
 
-  /// X(i,j) = S(i,j) U(j,j)^-1, or W(i,j) = L(i,i)^-1 S(i,j).
-  void SolveFor(int i, int j) const {
+  void BeginSum(int i, int j) const {
+    const View<T> x = Tile(i, j);
+    if (i < j) {
+      copies_.KeepRight(i, j, x, x);
+      SolveWithV(i, x);
+    } else {
+      copies_.KeepLeft(i, j, x, x);
+      DivideByM(x, j);
+    }
+  }
+
+  void EndSum(int i, int j) const {
     const View<T> x = Tile(i, j);
     if (i > j) {
-      const View<T> l = {copies_.RoomForL(i), x.rows, x.rows, x.rows};
-      Solve(Triangle::Lower, l, x);
+      SolveWithM(i, x);
       return copies_.KeepRight(i, j, x, x);
     }
-    const View<T> u = {copies_.RoomForU(j), x.columns, x.columns, x.columns, x.isAdjoint};
-    Solve(Triangle::Lower, u.Adjoint(), x.Adjoint());
+    DivideByV(x, j);
     copies_.KeepLeft(i, j, x, x);
     if (isHermitian_) copies_.KeepRight(j, i, x.Adjoint(), x);
   }
 
-  void Multiply(InverseWork work, int i, int j, int k) const {
+  void BeginProduct(int i, int j) const {
+    if (i == j) return InvertCorner(j);
+    i < j ? DivideByM(Tile(i, j), j) : SolveWithV(i, Tile(i, j));
+  }
+
+  void InvertCorner(int k) const {
+    const View<T> tile = Tile(k, k);
+    const View<T> x = {copies_.RoomForInverse(k), tile.rows, tile.rows, nb_, tile.isAdjoint};
+    std::fill_n(x.data, std::int64_t{nb_} * x.rows, T());
+    SetUpper(x, V(k), std::identity());
+    InvertUpper(x);
+    DivideByM(x, k);
+    isHermitian_ ? SetUpper(tile, x, std::identity()) : Copy(x, tile);
+  }
+
+  void AddProduct(int i, int j, int k) const {
     const View<T> tile = Tile(i, j);
     const View<const T>& left = copies_.Left(i, k);
     const View<const T>& right = copies_.Right(k, j);
-    const T alpha = work == InverseWork::Sum ? -1 : 1;
-    const T beta = k != (work == InverseWork::Sum ? std::min(i, j) : std::max(i, j));
-    if (i < j || !isHermitian_) return qlapack::Multiply(alpha, left, right, beta, tile);
-    MultiplyToTriangle(Triangle::Upper, alpha, left, right, beta, tile);
-    for (int c = 0; c < tile.columns; ++c) {  // rounding may leave an imaginary part
-      T& x = tile.data[c * (std::int64_t{tile.ld} + 1)];
-      x = std::real(x);
-    }
+    if (i < j || !isHermitian_) return Multiply(T(1), left, right, T(1), tile);
+    MultiplyToTriangle(Triangle::Upper, T(1), left, right, T(1), tile);
   }
 
   const bool isHermitian_;

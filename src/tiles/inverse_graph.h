@@ -8,14 +8,15 @@
 
 namespace qlapack {
 
-/// With X = U^-1 and W = L^-1, the inverse of L U is X W. One pass over the columns k of X and the
-/// rows k of W makes all three. Tile (i, j), i < j, goes through
+/// With X = -U^-1 and W = -L^-1, the inverse of L U is X W. One pass over the columns k of X and
+/// the rows k of W makes all three. Tile (i, j), i < j, goes through
 ///
-///     Sum        U(i,j) turns into the sum of -X(i,k) U(k,j), k = i, ..., j - 1
-///     Solve      that times U(j,j)^-1 is X(i,j)
+///     Sum        U(i,j) turns into the sum of X(i,k) U(k,j), k = i, ..., j - 1
+///     Solve      that times -U(j,j)^-1 is X(i,j)
 ///     Product    X(i,j) turns into the sum of X(i,k) W(k,j) from k = j on
 ///
-/// Below the diagonal L and W take the places of U and X. On it, Solve inverts both factors.
+/// Below the diagonal L and W take the places of U and X. On it, Solve keeps copies of both
+/// factors.
 ///
 /// The first step of a sum keeps a copy of the factor in the tile as well, and Solve one of what it
 /// finds: what other tiles need are the copies.

@@ -41,7 +41,7 @@ GemmProduct<T> ProductOf(T alpha, const View<const T>& a, const View<const T>& b
 /// The order up to which a triangle is computed as a whole square, of which half is thrown away:
 /// packed factors have to be cut in whole panels.
 template <class T>
-constexpr int kPackedSquare = PerPrecision<T>(48, 32, 32, 32);
+constexpr int kPackedSquare = PerPrecision<T>(48, 24, 32, 32);
 
 /// Copies one triangle of a square.
 template <class T>
