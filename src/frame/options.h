@@ -5,7 +5,6 @@
 #include <type_traits>
 
 #include "frame/element.h"
-#include "service/service.h"
 
 namespace qlapack {
 
@@ -31,8 +30,7 @@ const T* AddressOf(const CblasScalar<T>& scalar) {
   }
 }
 
-/// Whether a caller's option is one of these capital letters, in either case. A small call has no
-/// time to ask the service library.
+/// Whether a caller's option is one of these capital letters, in either case.
 constexpr bool IsOneOf(const char* option, std::string_view letters) {
   constexpr int kCaseBit = 'a' ^ 'A';
   for (const char letter : letters) {

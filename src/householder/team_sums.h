@@ -42,9 +42,6 @@ class TeamSums {
     return total;
   }
 
-  /// The leader's part of the last sum.
-  const T* LastPartOfLeader() const { return room_ + (round_ ^ 1) * size_; }
-
  private:
   // Parts of neighbouring sums have places of their own: a member may be one sum ahead.
   T* PartOf(int member) const { return room_ + (3 * member + round_) * size_; }

@@ -22,7 +22,7 @@ struct Request {
   const int* members = nullptr;
   const int* member = nullptr;
 
-  bool IsByRows() const { return Lsame(ordering, "R"); }
+  bool IsByRows() const { return IsOneOf(ordering, "R"); }
   CopyMode Mode() const { return {IsOneOf(trans, "TC"), IsOneOf(trans, "RC")}; }
   Crew Workers() const { return members == nullptr ? Crew() : Crew(*members, *member); }
 

@@ -12,11 +12,6 @@
 
 inline constexpr int kNullArgument = 100000;
 
-/// Whether an option is this letter, in either case.
-inline bool Lsame(const char* option, const char* letter) {
-  return ((*option ^ *letter) & ~0x20) == 0;
-}
-
 #pragma GCC visibility push(default)
 extern "C" {
 

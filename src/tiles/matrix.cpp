@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "frame/arguments.h"
+#include "frame/options.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
 #include "vectors/simd.h"
@@ -19,7 +20,7 @@ namespace {
 enum class Part { Upper, Lower, All };
 
 Part PartOf(const char* uplo) {
-  return Lsame(uplo, "U") ? Part::Upper : Lsame(uplo, "L") ? Part::Lower : Part::All;
+  return IsOneOf(uplo, "U") ? Part::Upper : IsOneOf(uplo, "L") ? Part::Lower : Part::All;
 }
 
 /// More threads than `mostThreads` has for the size don't pay. It counts as the tuned number, where

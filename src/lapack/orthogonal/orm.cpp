@@ -125,7 +125,7 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
          T* work, const int* lwork, int* info) {
   const auto& [isRow, isBackward] = routine.direction;
   const auto badValue = [&, isRow = isRow](bool isQuery) {
-    const bool isLeft = Lsame(side, "L");
+    const bool isLeft = IsOneOf(side, "L");
     const int order = isLeft ? *m : *n;
     const int lines = isLeft ? *n : *m;
     if (!isQuery && *lda < std::max(1, isRow ? *k : order)) return 7;
@@ -143,14 +143,14 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
       {{12, lwork}, {11, work}, {1, side}, {2, trans}, {3, m}, {4, n}, {5, k}, {7, lda}, {10, ldc}},
       {{6, a}, {8, tau}, {9, c}}, info, badValue);
   if (!isValid) return;
-  const bool isLeft = Lsame(side, "L");
+  const bool isLeft = IsOneOf(side, "L");
   const int order = isLeft ? *m : *n;
   const int lines = isLeft ? *n : *m;
   const ThreadBudget budget = AskThreadBudget();
   if (*lwork != -1 && lines > 0 && *k > 0) {
     const View<const T> reflectors = {a, isRow ? *k : order, isRow ? order : *k, *lda};
     const View<T> result = {c, *m, *n, *ldc};
-    const bool isAdjoint = (Lsame(trans, "N") != isLeft) != isRow;
+    const bool isAdjoint = (IsOneOf(trans, "N") != isLeft) != isRow;
     const Application<T> application = {isAdjoint ? Op::ConjTranspose : Op::None,
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};

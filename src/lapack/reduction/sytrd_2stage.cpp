@@ -85,7 +85,7 @@ struct Arguments {
     const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
     return asks(lhous2) || asks(lwork);
   }
-  bool WantsVectors() const { return !Lsame(vect, "N"); }
+  bool WantsVectors() const { return !IsOneOf(vect, "N"); }
 
   void Answer(const Lengths& lengths) const {
     *hous2 = WorkspaceAnswer<T>(lengths.hous2);
@@ -128,7 +128,7 @@ void ReduceInOneStage(const Arguments<T>& x) {
   const int n = *x.n;
   lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, x.tau, x.work, *x.lwork);
   if (!x.WantsVectors()) return;
-  const bool isInA = Lsame(x.vect, "V");
+  const bool isInA = IsOneOf(x.vect, "V");
   if (!isInA) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
   FormReducedQ(TriangleOf(x.uplo), n, isInA ? x.a : x.hous2, isInA ? *x.lda : n, x.tau, x.work,
                *x.lwork);
@@ -139,7 +139,7 @@ void Sytrd2Stage(const Arguments<T>& x) {
   if (!CheckSytrd2Stage(x)) return;
   const int threads = OrvGetMaxThreads();
   const int n = *x.n;
-  const bool wantsVectors = x.WantsVectors(), isInA = Lsame(x.vect, "V");
+  const bool wantsVectors = x.WantsVectors(), isInA = IsOneOf(x.vect, "V");
   const Triangle triangle = TriangleOf(x.uplo);
   const Lengths best = BestLengths<T>(wantsVectors, triangle, n, threads);
   if (x.IsQuery()) return x.Answer(best);
