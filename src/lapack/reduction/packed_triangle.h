@@ -40,7 +40,7 @@ struct StoredTriangle {
     if (triangle == Triangle::Upper) return LoadElements(&At(row, column));
     return Reversed<T>(LoadElements(&At(row + kElements<T> - 1, column)));
   }
-  /// The rows before `end` of a column := x.
+  /// Those rows of a column := x.
   void SetColumn(std::int64_t column, Range rows, const T* x) const {
     if (rows.Count() <= 0) return;
     if (triangle == Triangle::Upper) {
