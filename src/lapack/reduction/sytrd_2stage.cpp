@@ -145,7 +145,7 @@ void Sytrd2Stage(const Arguments<T>& x) {
   if (x.IsQuery()) return x.Answer(best);
   if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
 
-  if (!wantsVectors && n <= kLargestInOneStage && ReduceSmall(x, threads)) {
+  if (!wantsVectors && n <= LargestInOneStage<T>(threads) && ReduceSmall(x, threads)) {
     return x.Answer(best);
   }
   const TwoStagePlan plan = PlanTwoStages(Sytrd2StageBand<T>(wantsVectors, n, threads), n, threads);

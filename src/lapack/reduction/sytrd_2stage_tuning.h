@@ -1,11 +1,17 @@
 #pragma once
 
+#include "frame/element.h"
 #include "lapack/reduction/sytrd_2stage.h"
 
 namespace qlapack {
 
-/// Up to this order one stage is faster, with one thread and with eight.
-inline constexpr int kLargestInOneStage = 1500;
+/// Up to this order one stage is faster. Several threads have more cache for it, and those of two
+/// stages wait for each other more often.
+template <class T>
+constexpr int LargestInOneStage(int threads) {
+  return threads < 4 ? PerPrecision<T>(2000, 1500, 2000, 1500)
+                     : PerPrecision<T>(2500, 2500, 2500, 2000);
+}
 
 /// How wide the band between the two stages is, for matrices of order n. It fixes the workspace
 /// that callers are asked for.
