@@ -110,9 +110,14 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   constexpr std::int64_t kFew = 8;
   constexpr double kSmall = 160 * 160 * 160;
   // The faster a processor multiplies, the larger is the share of packing.
-  constexpr std::int64_t kShort = kVectorBytes == 16 ? 160 : sizeof(T) == 4 ? 300 : 200;
+  constexpr bool isFast = kVectorBytes > 16;
+  constexpr std::int64_t kShort = !isFast ? 160 : sizeof(T) == 4 ? 300 : 200;
+  constexpr std::int64_t kNarrow = !isFast ? kFew : kIsComplex<T> ? 100 : 240;
+  // Columns so far apart push each other out of the caches where they aren't packed.
+  const bool doColumnsCollide = product.a.ld * sizeof(T) % 8192 == 0;
   const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
-  return least <= kFew || std::max(largest, product.a.depth) <= kShort ||
+  return least <= (doColumnsCollide ? kFew : kNarrow) ||
+         std::max(largest, product.a.depth) <= kShort ||
          1.0 * least * largest * product.a.depth <= kSmall;
 }
 
