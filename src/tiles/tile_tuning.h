@@ -11,9 +11,9 @@
 
 namespace qlapack {
 
-/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
+/// Up to this order eight threads gain little or nothing, as measured on x86-64 cores.
 template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(250, 230, 170, 130);
+constexpr int kOrderOfOne = PerPrecision<T>(320, 275, 200, 165);
 
 struct TileTuning {
   int threads;    ///< that suit the order

@@ -351,7 +351,7 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 template <class T>
 void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
                      int lda, T* b, int ldb) {
-  constexpr double kWorthThreads = 5e5;
+  constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
   const bool isNarrow = nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);

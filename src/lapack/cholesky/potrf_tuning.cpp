@@ -8,9 +8,9 @@
 namespace qlapack {
 namespace {
 
-/// Up to this order one thread is faster than eight, as measured on x86-64 cores.
+/// Up to this order eight threads gain little or nothing, as measured on x86-64 cores.
 template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(330, 250, 210, 170);
+constexpr int kOrderOfOne = PerPrecision<T>(420, 315, 260, 205);
 
 /// For less than so many rows each, threads would wait for each other: as measured on machines with
 /// 24 to 96 AArch64 cores.

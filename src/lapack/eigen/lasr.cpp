@@ -224,9 +224,10 @@ void Rotate(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t l
   }
 }
 
-/// How many threads pay for an m x n matrix. A small call doesn't ask how many there are.
-int ThreadsFor(std::int64_t m, std::int64_t n) {
-  const bool isSmall = m * n < 100000;
+/// How many threads pay for an m x n matrix: from the right, one is as fast as the caches are. A
+/// small call doesn't ask how many there are.
+int ThreadsFor(bool isLeft, std::int64_t m, std::int64_t n) {
+  const bool isSmall = m * n < (isLeft ? 100'000 : 1'000'000);
   if (isSmall && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
   const ThreadBudget budget = AskThreadBudget();
   return TunedThreadRule(budget, isSmall ? 1 : budget.threads);
@@ -252,7 +253,7 @@ void Lasr(const char* side, const char* pivot, const char* direct, const int* m,
                                                             : 'B',
                                       IsOneOf(direct, "F"), (isLeft ? *m : *n) - 1, c, s};
   const std::int64_t elements = isLeft ? *n : *m;
-  const int threads = ThreadsFor(*m, *n);
+  const int threads = ThreadsFor(isLeft, *m, *n);
   if (threads == 1) return Rotate(sequence, isLeft, a, *lda, elements);
   OnWorkers(threads, [&](int member, int members) {
     const Range mine = ShareInUnits(elements, 128 / sizeof(T), members, member);

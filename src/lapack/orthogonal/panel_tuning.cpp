@@ -12,7 +12,7 @@ namespace {
 
 /// From so many multiply-adds on, threads are worth the time it takes to wake them.
 template <class T>
-constexpr double kWorthThreads = PerPrecision<T>(2e6, 1e6, 5e5, 2.5e5);
+constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
 
 /// The lines that a thread needs for vectors of full length.
 constexpr int kLinesOfThread = 16;

@@ -12,8 +12,8 @@ SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kMostThreads = 48;
   constexpr int kStripeWidth = 16;
   constexpr int kOrderOfOwnWork = 1500;  // smaller ones lie in the caches, which are equally fast
-  // Up to here one thread is as fast as a team; without one, it works like that for longer.
-  constexpr int kLargestAlone = PerPrecision<T>(600, 450, 350, 300);
+  // Up to here one thread is about as fast as a team; without one, it works like that for longer.
+  constexpr int kLargestAlone = PerPrecision<T>(750, 600, 390, 350);
   constexpr int kLargestWithoutTeam = PerPrecision<T>(1000, 1000, 500, 350);
   constexpr int kLastPartAlone = PerPrecision<T>(400, 400, 250, 200);
   return {std::clamp(n / kColumnsPerThread, 1, std::min(threads, kMostThreads)),
