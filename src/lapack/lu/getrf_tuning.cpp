@@ -14,7 +14,8 @@ namespace {
 constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
 /// What measured best at one size, by thread count, on machines with 24 to 96 AArch64 cores. (For
-/// 256 rows it was measured with up to 8 threads on x86-64 cores, and is an estimate for more.)
+/// 256 and 10000 rows it was measured with up to 8 threads on x86-64 cores, and is an estimate for
+/// more.)
 struct Measured {
   int size;
   std::array<int, kThreads.size()> blockSizes;
@@ -51,10 +52,13 @@ constexpr std::array kMeasured = PerPrecision<T>(
                  {128, 128,  64,  32,  24,  24,  16,  16,  32,  32,  32,  32},
                  {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
         Measured{5000,
-                 {128, 128, 160, 128,  96,  80,  64,  64,  56,  56,  56,  56},
+                 {128, 128, 160, 144,  96,  80,  64,  64,  56,  56,  56,  56},
+                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
+        Measured{10000,
+                 {128, 128, 160, 192, 100,  91,  76,  76,  69,  66,  66,  66},
                  {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
         Measured{40000,
-                 {128, 128, 160, 160, 128, 160, 152, 152, 152, 128, 128, 128},
+                 {128, 128, 160, 192, 128, 160, 152, 152, 152, 128, 128, 128},
                  {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
     std::array{
         Measured{128,
