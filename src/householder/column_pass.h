@@ -56,8 +56,12 @@ template <class T, int Count, int Next>
     return std::array{Factor<T>(reflector.factors[J])...};
   }
   (std::make_integer_sequence<int, Count>());
-  Products sums;
-  const auto addRows = [&](T* const row, auto isAtDiagonal, Wide<R> below) {
+  // Where a vector of rows takes few multiply-adds, it would wait for the sums of the one before.
+  // So neighbours have sums of their own, if there are registers for them.
+  constexpr int kWork = kParts<T> * (Count + (hasReflector ? Count - Next + 1 : 0));
+  constexpr int kTurns = !hasX || kWork > 10 || kVectorBytes == 32 ? 1 : kWork > 5 ? 2 : 4;
+  Products sums[kTurns];
+  const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Wide<R> below) {
     // `below` tells how far the rows lie below the diagonal.
     Addend<T> v(Wide<R>{});
     if constexpr (hasReflector) {
@@ -95,10 +99,20 @@ template <class T, int Count, int Next>
   };
   std::int64_t i = rows.begin;
   for (; i <= diagonal && i < rows.end; i += kElements<T>) {
-    addRows(a + i, std::true_type(), ElementNumbers<T>() + Broadcast(R(i - diagonal)));
+    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Broadcast(R(i - diagonal)));
   }
-  for (; i < rows.end; i += kElements<T>) addRows(a + i, std::false_type(), Wide<R>{});
-  if constexpr (hasX) sums.StoreTo(products);
+  for (; i + kTurns * kElements<T> <= rows.end; i += kTurns * kElements<T>) {
+    Unroll<kTurns>([&](auto turn) {
+      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Wide<R>{});
+    });
+  }
+  for (; kTurns > 1 && i < rows.end; i += kElements<T>) {
+    addRows(a + i, sums[0], std::false_type(), Wide<R>{});
+  }
+  if constexpr (hasX) {
+    Unroll<kTurns - 1>([&](auto turn) { sums[0].Add(sums[turn + 1]); });
+    sums[0].StoreTo(products);
+  }
 }
 
 /// The passes over `Count` columns, by the number of the column they prepare.

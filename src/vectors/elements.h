@@ -32,6 +32,13 @@ Wide<double> FmaOfPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
   sum = vcmlaq_f64(sum, a, b);
   return ConjugateA ? vcmlaq_rot270_f64(sum, a, b) : vcmlaq_rot90_f64(sum, a, b);
 }
+/// a b
+inline Wide<float> MultiplyPairs(Wide<float> a, Wide<float> b) {
+  return vcmlaq_rot90_f32(vtrn1q_f32(a, a) * b, a, b);
+}
+inline Wide<double> MultiplyPairs(Wide<double> a, Wide<double> b) {
+  return vcmlaq_rot90_f64(vtrn1q_f64(a, a) * b, a, b);
+}
 /// sum - a b
 inline Wide<float> SubtractPairs(Wide<float> a, Wide<float> b, Wide<float> sum) {
   return vcmlaq_rot270_f32(vcmlaq_rot180_f32(sum, a, b), a, b);
@@ -201,7 +208,7 @@ class Addend {
   /// f x
   Wide<Real<T>> Times(const Factor<T>& f) const {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      return AddTo(Broadcast(Real<T>(-0.0)), f);
+      return MultiplyPairs(f.parts[0], parts_[0]);
     } else {
       Wide<Real<T>> product = parts_[0] * f.parts[0];
       if constexpr (kIsComplex<T>) product = Fma(parts_[1], f.parts[1], product);
@@ -266,6 +273,10 @@ class DotProducts {
         sum = Fma(a, x.parts[part], sum);
       });
     }
+  }
+
+  void Add(const DotProducts& other) {
+    Unroll<kSums>([&](auto i) { sums_[i] += other.sums_[i]; });
   }
 
   /// Puts the products where whole vectors have room.
