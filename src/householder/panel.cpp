@@ -1,19 +1,16 @@
 #include "householder/panel.h"
 
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <type_traits>
 
 #include "householder/leaf.h"
+#include "householder/member_rows.h"
 #include "householder/team_sums.h"
 
 namespace qlapack {
 namespace {
 
-/// So many rows are worked on at a time: the reflectors of a leaf stay in the first cache there,
-/// and long sums are made of short ones.
-constexpr int kRowsAtOnce = 512;
 /// The most columns that a leaf's reflectors are applied to at a time.
 constexpr int kColumnsAtOnce = 48;
 
@@ -30,18 +27,6 @@ void ForEachTile(int columns, Work work) {
   if (columns - j == 2) work(j, std::integral_constant<int, 2>());
   if (columns - j == 1) work(j, std::integral_constant<int, 1>());
 }
-
-/// Whole vectors of rows; element (i, j) of the matrix is a[i + j * ld].
-template <class T>
-struct Rows {
-  T* a;
-  std::int64_t ld;
-  std::int64_t begin;
-  std::int64_t end;
-
-  T* At(std::int64_t j) const { return a + begin + j * ld; }
-  std::int64_t Count() const { return end - begin; }
-};
 
 /// Squares of such numbers, and products with others that are as moderate, neither overflow nor
 /// vanish.
@@ -81,14 +66,13 @@ class Factorization {
         mine_(working == 1          ? Range{0, a.rows}
               : team.rank < working ? TeamSliceRule(a.rows, 64 / sizeof(T), working, team.rank)
                                     : Range{a.rows, a.rows}),
-        wholeEnd_(mine_.end - mine_.Count() % kElements<T>),
-        sums_(team, working, kSums<T>, room) {
-    rest_ = room + TeamSums<T>::Room(kSums<T>, team.members) + team.rank * OwnRoom(a.columns) +
-            kLeafWidth * mine_.begin;
-    v_ = rest_ + kElements<T> * std::int64_t{a.columns};
-    ldv_ = LdvOf(mine_.Count());
-    scales_ = v_ + kLeafWidth * ldv_;
-  }
+        sums_(team, working, kSums<T>, room),
+        own_(room + TeamSums<T>::Room(kSums<T>, team.members) + team.rank * OwnRoom(a.columns) +
+             kLeafWidth * mine_.begin),
+        rows_(a, mine_, own_),
+        v_(own_ + kElements<T> * std::int64_t{a.columns}),
+        ldv_(LdvOf(mine_.Count())),
+        scales_(v_ + kLeafWidth * ldv_) {}
 
   static std::int64_t Room(std::int64_t rows, int columns, int members) {
     return TeamSums<T>::Room(kSums<T>, members) + members * OwnRoom(columns) + kLeafWidth * rows;
@@ -97,8 +81,6 @@ class Factorization {
   Range MyRows() const { return mine_; }
 
   void Run() {
-    if (wholeEnd_ < mine_.end) std::fill_n(rest_, kElements<T> * std::int64_t{a_.columns}, T(0));
-    CopyRest([](T& inMatrix, T& copy) { copy = inMatrix; });
     EqualizeColumns();
     for (int first = 0; first < reflectors_; first += kLeafWidth) {
       const int count = std::min(kLeafWidth, reflectors_ - first);
@@ -108,7 +90,7 @@ class Factorization {
       if (!isLast) ApplyToRight(first, count, leaf);
     }
     RestoreColumns();
-    CopyRest([](T& inMatrix, T& copy) { inMatrix = copy; });
+    rows_.Finish();
   }
 
  private:
@@ -130,7 +112,7 @@ class Factorization {
       if (enlargement != 1) reflector.beta /= enlargement;
       if (isLeader_ && tau_ != nullptr) tau_[first + i] = tau;
     }
-    ForMyRows(first, [&](const Rows<T>& rows) {
+    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
       kPasses<T>[count - 1][count](reflector, first + count - rows.begin, {0, rows.Count()},
                                    rows.At(first), rows.ld, nullptr);
     });
@@ -144,12 +126,12 @@ class Factorization {
   /// The pass for column i of a leaf: returns its products, and its row behind them.
   const T* PassOverLeaf(int first, int count, int i, const PassReflector<T>& reflector) {
     T* const part = sums_.MyPart();
-    AddUp(first, kLeafRoom, part, [&](const Rows<T>& rows, T* sums) {
+    rows_.AddUp(first, kLeafRoom, part, [&](const RowPiece<T>& rows, T* sums) {
       kPasses<T>[count - 1][i](reflector, first + i - rows.begin, {0, rows.Count()}, rows.At(first),
                                rows.ld, sums);
     });
     for (int j = 0; j < count; ++j) {
-      part[kLeafRoom + j] = isLeader_ ? *At(first + i, first + j) : T(0);
+      part[kLeafRoom + j] = isLeader_ ? *rows_.At(first + i, first + j) : T(0);
     }
     return sums_.AddUp(kLeafRoom + kLeafWidth);
   }
@@ -160,14 +142,14 @@ class Factorization {
     for (int j = first + count; j < a_.columns; j += kColumnsAtOnce) {
       const int columns = std::min(kColumnsAtOnce, a_.columns - j);
       T* const part = sums_.MyPart();
-      AddUp(first, columns * kLeafRoom, part, [&](const Rows<T>& rows, T* sums) {
+      rows_.AddUp(first, columns * kLeafRoom, part, [&](const RowPiece<T>& rows, T* sums) {
         ForEachTile(columns, [&](int l, auto width) {
           Leaf<T>::template Multiply<width>(rows.Count(), VAt(rows), ldv_, rows.At(j + l), rows.ld,
                                             sums + l * kLeafRoom);
         });
       });
       const T* const w = sums_.AddUp(columns * kLeafRoom);
-      ForMyRows(first, [&](const Rows<T>& rows) {
+      rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
         ForEachTile(columns, [&](int l, auto width) {
           leaf.template Subtract<width>(rows.Count(), VAt(rows), ldv_, w + l * kLeafRoom,
                                         rows.At(j + l), rows.ld);
@@ -178,7 +160,7 @@ class Factorization {
 
   /// V of a leaf, with its unit diagonal and the zeros above.
   void WriteOutV(int first, int count) {
-    ForMyRows(first, [&](const Rows<T>& rows) {
+    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
       for (int j = 0; j < kLeafWidth; ++j) {
         T* const to = VAt(rows) + j * ldv_;
         const T* const from = rows.At(first + j);
@@ -194,7 +176,7 @@ class Factorization {
       }
     });
   }
-  T* VAt(const Rows<T>& rows) const { return v_ + rows.begin - mine_.begin; }
+  T* VAt(const RowPiece<T>& rows) const { return v_ + rows.begin - mine_.begin; }
 
   /// Multiplies columns that are very large or very small by powers of two: that changes nothing
   /// but the size of their part of R.
@@ -202,7 +184,7 @@ class Factorization {
     for (int first = 0; first < a_.columns; first += kColumnsAtOnce) {
       const int columns = std::min(kColumnsAtOnce, a_.columns - first);
       T* const part = sums_.MyPart();
-      for (int j = 0; j < columns; ++j) part[j] = SizeOfMyRows(first + j);
+      for (int j = 0; j < columns; ++j) part[j] = rows_.LargestPart(first + j);
       const T* const sizes = sums_.AddUp(columns);
       for (int j = 0; j < columns; ++j) {
         const R size = std::real(sizes[j]);
@@ -210,7 +192,7 @@ class Factorization {
         if (!isEqualized_) std::fill_n(scales_, a_.columns, T(1));
         isEqualized_ = true;
         scales_[first + j] = 1 / Equalizer(size);
-        MultiplyMyRows(0, first + j, Equalizer(size));
+        rows_.Multiply(0, first + j, Equalizer(size));
       }
     }
   }
@@ -218,90 +200,20 @@ class Factorization {
     if (!isEqualized_) return;
     for (int j = 0; j < a_.columns; ++j) {
       if (j >= reflectors_) {
-        MultiplyMyRows(0, j, std::real(scales_[j]));
+        rows_.Multiply(0, j, std::real(scales_[j]));
       } else if (isLeader_) {
-        for (int i = 0; i <= j; ++i) *At(i, j) *= scales_[j];
+        for (int i = 0; i <= j; ++i) *rows_.At(i, j) *= scales_[j];
       }
     }
   }
 
   /// The same for what is left of column i from its diagonal on. Returns the factor.
   R Enlarge(int i) {
-    R size = 0;
-    ForMyElements(i, i, [&](const T& x) { size = std::max(size, Abs1(x)); });
-    *sums_.MyPart() = size;
-    size = std::real(*sums_.AddUp(1));
+    *sums_.MyPart() = rows_.LargestPart(i, i);
+    const R size = std::real(*sums_.AddUp(1));
     if (size == 0) return 1;
-    MultiplyMyRows(i, i, Equalizer(size));
+    rows_.Multiply(i, i, Equalizer(size));
     return Equalizer(size);
-  }
-
-  /// The largest part of an element; NaN counts nothing.
-  R SizeOfMyRows(int j) {
-    Wide<R> largest = {};
-    ForMyRows(0, [&](const Rows<T>& rows) {
-      for (std::int64_t i = 0; i < rows.Count(); i += kElements<T>) {
-        const Wide<R> x = LoadElements(rows.At(j) + i), size = x < 0 ? -x : x;
-        largest = size > largest ? size : largest;
-      }
-    });
-    Unroll<std::countr_zero(unsigned{kLanes<R>})>([&](auto step) {
-      constexpr int distance = 1 << step;
-      const Wide<R> other = Shuffle<R>(largest, largest, [](int i) { return i ^ distance; });
-      largest = other > largest ? other : largest;
-    });
-    return largest[0];
-  }
-  void MultiplyMyRows(int first, int j, R factor) {
-    ForMyElements(first, j, [&](T& x) { x *= factor; });
-  }
-  template <class Work>
-  void ForMyElements(int first, int j, Work work) {
-    for (std::int64_t i = std::max<std::int64_t>(first, mine_.begin); i < mine_.end; ++i) {
-      work(*At(i, j));
-    }
-  }
-
-  /// Calls work(rows) for my rows, from the vector on that has row `first`.
-  template <class Work>
-  void ForMyRows(std::int64_t first, Work work) {
-    for (std::int64_t i = BeginFrom(first); i < wholeEnd_; i += kRowsAtOnce) {
-      work(Rows<T>{a_.data, a_.ld, i, std::min(i + kRowsAtOnce, wholeEnd_)});
-    }
-    if (wholeEnd_ < mine_.end) {
-      work(Rows<T>{rest_ - wholeEnd_, kElements<T>, wholeEnd_, wholeEnd_ + kElements<T>});
-    }
-  }
-  std::int64_t BeginFrom(std::int64_t first) const {
-    return std::max(mine_.begin, first / kElements<T> * kElements<T>);
-  }
-
-  /// Adds up what add(rows, sums) gives for all my rows.
-  template <class Add>
-  void AddUp(std::int64_t first, int count, T* totals, Add add) {
-    const std::int64_t begin = BeginFrom(first);
-    if (wholeEnd_ == mine_.end && wholeEnd_ - begin <= kRowsAtOnce) {
-      return add(Rows<T>{a_.data, a_.ld, begin, wholeEnd_}, totals);
-    }
-    using Exact = std::conditional_t<kIsComplex<T>, std::complex<double>, double>;
-    Exact exact[kSums<T>];
-    std::fill_n(exact, count, Exact(0));
-    ForMyRows(first, [&](const Rows<T>& rows) {
-      alignas(64) T sums[kSums<T>];
-      add(rows, sums);
-      for (int i = 0; i < count; ++i) exact[i] += Exact(sums[i]);
-    });
-    for (int i = 0; i < count; ++i) totals[i] = T(exact[i]);
-  }
-
-  template <class Copy>
-  void CopyRest(Copy copy) {
-    for (std::int64_t i = wholeEnd_; i < mine_.end; ++i) {
-      for (int j = 0; j < a_.columns; ++j) copy(a_.data[i + j * std::int64_t{a_.ld}], *At(i, j));
-    }
-  }
-  T* At(std::int64_t i, std::int64_t j) const {
-    return i < wholeEnd_ ? a_.data + i + j * a_.ld : rest_ + i - wholeEnd_ + j * kElements<T>;
   }
 
   static std::int64_t LdvOf(std::int64_t rows) {
@@ -318,12 +230,12 @@ class Factorization {
   T* const tau_;
   T* const t_;
   const Range mine_;
-  const std::int64_t wholeEnd_;  ///< the rows from here on don't fill a vector: they are in rest_
   TeamSums<T> sums_;
-  T* rest_;
-  T* scales_;
-  T* v_;
-  std::int64_t ldv_;
+  T* const own_;  ///< what this member needs of the room
+  const MemberRows<T, kSums<T>> rows_;
+  T* const v_;
+  const std::int64_t ldv_;
+  T* const scales_;
   bool isEqualized_ = false;
 };
 

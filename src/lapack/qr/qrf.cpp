@@ -85,23 +85,23 @@ class ColumnFactorization {
  public:
   /// The elements of work memory that it takes.
   static std::int64_t Room(int rows, int columns) {
-    const std::int64_t ld = PaddedLength(rows);
+    const std::int64_t ld = LeadingDimension(rows);
     return ld * columns + QrRoom<T>(ld, columns, 1);
   }
 
   static void Run(const View<T>& a, bool isBackward, T* tau, T* room) {
-    const int ld = PaddedLength(a.rows);
+    const int ld = LeadingDimension(a.rows);
     const int order = std::min(a.rows, a.columns);
-    const View<T> whole = {room, ld, a.columns, ld};
-    const View<T> copy = whole.Block(isBackward ? ld - a.rows : 0, 0, a.rows, a.columns);
     const std::int64_t size = std::int64_t{ld} * a.columns;
-    for (int j = 0; j < a.columns; ++j) {
-      std::fill_n(whole.Block(isBackward ? 0 : a.rows, j, 1, 1).data, ld - a.rows, T(0));
-    }
+    const View<T> copy = {room + (isBackward ? ld - a.rows : 0), a.rows, a.columns, ld};
+    T* const zeros = isBackward ? room : room + a.rows;
+    for (std::int64_t j = 0; j < a.columns; ++j) std::fill_n(zeros + j * ld, ld - a.rows, T(0));
     Copy(a, copy);
     // The last element becomes the first one, so backward reflectors become forward ones.
     if (isBackward) std::reverse(room, room + size);
-    FactorByTeam(kAlone, whole, order, tau, room + size);
+    constexpr int kVector = kElements<T>;
+    const int wholeVectors = (a.rows + kVector - 1) / kVector * kVector;
+    FactorByTeam(kAlone, View<T>{room, wholeVectors, a.columns, ld}, order, tau, room + size);
     if (isBackward) {
       std::reverse(room, room + size);
       std::reverse(tau, tau + order);
@@ -110,9 +110,8 @@ class ColumnFactorization {
   }
 
  private:
-  /// Whole vectors, in an odd number of cache lines, for those of neighbouring columns to find room
-  /// in the cache.
-  static std::int64_t PaddedLength(std::int64_t rows) {
+  /// An odd number of cache lines, for those of neighbouring columns to find room in the cache.
+  static std::int64_t LeadingDimension(std::int64_t rows) {
     constexpr int kLine = 64 / sizeof(T);
     return ((rows + kLine - 1) / kLine | 1) * kLine;
   }
