@@ -245,7 +245,7 @@ TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {
       EXPECT_LE(plan.threads, threads);
       if (plan.threads == 1) continue;
       EXPECT_GE(plan.tileOrder, 16);
-      EXPECT_LE(plan.tileOrder, 352);
+      EXPECT_LE(plan.tileOrder, 480);
     }
   }
   EXPECT_LT(PotrfTune<T>(1000, 96).threads, 50);

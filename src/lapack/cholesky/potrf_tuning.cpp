@@ -17,17 +17,17 @@ constexpr int kOrderOfOne = PerPrecision<T>(420, 315, 260, 205);
 template <class T>
 constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 
-/// Every thread should have ten tiles. Products of small ones work where they are stored. For
-/// larger ones they are copied first, which pays only for much larger ones.
+/// Every thread should have ten tiles, or twenty where they are large. Products of small ones work
+/// where they are stored; larger ones are copied first, whole tiles of the product at a time.
 template <class T>
 int TileOrder(int n, int threads) {
-  constexpr int kUnit = 16;
   constexpr int kLeast = PerPrecision<T>(48, 48, 32, 32);
   constexpr int kSmall = PerPrecision<T>(96, 96, 80, 96);
-  constexpr int kLarge = 256;
-  constexpr int kLargest = 336;
-  const int most = static_cast<int>(n / std::sqrt(20.0 * threads)) / kUnit * kUnit;
-  return std::clamp(most, kLeast, most < kLarge ? kSmall : kLargest);
+  constexpr int kLargest = 480;
+  const auto order = [&](int tilesOfThread, int unit) {
+    return static_cast<int>(n / std::sqrt(2.0 * tilesOfThread * threads)) / unit * unit;
+  };
+  return std::max(std::clamp(order(10, 16), kLeast, kSmall), std::min(order(20, 48), kLargest));
 }
 
 }  // namespace
