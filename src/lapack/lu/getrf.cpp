@@ -202,14 +202,17 @@ class Factorization {
   int info_ = 0;
 };
 
-/// Up to this width one thread is done before others would be.
+/// Whether other threads would gain little or nothing, as with eight on x86-64 cores.
 template <class T>
-constexpr int kWidthForOne = PerPrecision<T>(240, 320, 240, 200);
+bool IsForOne(std::int64_t m, std::int64_t n) {
+  constexpr int kOrder = PerPrecision<T>(380, 390, 260, 200);
+  return m * n <= kOrder * kOrder;
+}
 
 /// How to factor an m x n matrix by block columns; none where one thread serves better.
 template <class T>
 std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
-  if (budget.threads <= 1 || n <= kWidthForOne<T>) return std::nullopt;
+  if (budget.threads <= 1 || IsForOne<T>(m, n)) return std::nullopt;
   const GetrfTuning tuned = GetrfTune<T>(m, n, budget.threads);
   if (tuned.threads == 1 || n <= tuned.blockSize) return std::nullopt;
   return GetrfPlan{budget,
@@ -224,7 +227,7 @@ int Factor(const LuPanel<T>& matrix) {
   const int n = matrix.columns;
   if (m == 0 || n == 0) return 0;
   const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
-  if (!isTall && n <= kWidthForOne<T> && OrvGetThreadUsingPolicy() != ThreadPolicyAll) {
+  if (!isTall && IsForOne<T>(m, n) && OrvGetThreadUsingPolicy() != ThreadPolicyAll) {
     return Getrf2Alone(matrix, {1, ThreadPolicyTuned});
   }
   const ThreadBudget budget = AskThreadBudget();
