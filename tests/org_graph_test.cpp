@@ -30,13 +30,15 @@ class TinyProduct {
 
   void Run(const OrgTask& task) {
     hold();
-    const auto& [panel, block] = task;
-    Number& slot = slots_[panel % slots_.size()];
-    if (task.MakesReady()) {
-      slot = panel < shape_.holders ? columns_[panel] : Reflectors(panel);
-    } else {
-      const bool isFirst = panel == (block < shape_.holders ? block : shape_.panels - 1);
-      columns_[block] = Mixed(isFirst ? block : columns_[block], slot);
+    const auto& [last, block, steps] = task;
+    for (int panel = last; panel > last - steps; --panel) {
+      Number& slot = slots_[panel % slots_.size()];
+      if (task.MakesReady()) {
+        slot = panel < shape_.holders ? columns_[panel] : Reflectors(panel);
+      } else {
+        const bool isFirst = panel == (block < shape_.holders ? block : shape_.panels - 1);
+        columns_[block] = Mixed(isFirst ? block : columns_[block], slot);
+      }
     }
   }
 
@@ -68,8 +70,8 @@ std::vector<Number> OnGraph(const Shape& shape, int threads, const std::function
   return product.Columns();
 }
 
-constexpr Shape kShapes[] = {{1, 1, 1, 1}, {4, 7, 4, 1}, {6, 9, 6, 3}, {8, 8, 8, 2},
-                             {1, 5, 0, 1}, {4, 1, 0, 2}, {7, 5, 0, 3}};
+constexpr Shape kShapes[] = {{1, 1, 1, 1}, {4, 7, 4, 1}, {6, 9, 6, 3}, {8, 8, 8, 2}, {1, 5, 0, 1},
+                             {4, 1, 0, 2}, {7, 5, 0, 3}, {9, 5, 0, 6}, {9, 12, 9, 6}};
 
 TEST(OrgTaskDag, AppliesEachPanelInOrder) {
   for (const Shape& shape : kShapes) {

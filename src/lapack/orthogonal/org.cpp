@@ -98,7 +98,7 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
 
   OnWorkers(threads, [&](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
-      const auto& [panel, block] = task;
+      const auto& [panel, block, steps] = task;
       if (task.MakesReady()) return panels.MakeReady(panel);
       const int before = firstOf(block);
       const int end = block < panelCount ? k : matrix.q.columns;
@@ -107,7 +107,7 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
       if (panel == std::min(block, panelCount - 1)) {
         panels.Form(panel, matrix.UnitOf(before, count), columns, member);
       } else {
-        panels.Apply({panel, panel + 1}, columns, member);
+        panels.Apply({panel - steps + 1, panel + 1}, columns, member);
       }
     });
   });

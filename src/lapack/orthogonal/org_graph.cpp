@@ -24,17 +24,29 @@ Found<OrgTask> OrgTaskDag::Look() {
     isOver = isOver && step::Reached(k) > FirstPanel(j);
     const int panel = FirstPanel(j) - k;
     if (k < 0 || panel < 0 || !IsReady(panel)) continue;
-    if (step::Claim(Block(j), k)) return OrgTask{panel, j};
+    const int steps = ReadySteps(j, panel);
+    if (step::Claim(Block(j), k)) return OrgTask{panel, j, steps};
   }
   return isOver ? Found<OrgTask>::Over() : Found<OrgTask>::Nothing();
 }
 
+/// How many panels a block can be given now, from this one on. Its own comes alone.
+int OrgTaskDag::ReadySteps(int block, int panel) const {
+  const bool isOwn = holders_ > 0 && panel == FirstPanel(block);
+  const int most = isOwn ? 1 : std::min(std::max(1, slots_ / 2), panel + 1);
+  int steps = 1;
+  while (steps < most && IsReady(panel - steps)) ++steps;
+  return steps;
+}
+
 /// A block gets a panel only after the one behind it, so the panels have served in that order too.
 void OrgTaskDag::Done(const OrgTask& task) {
-  const auto& [panel, block] = task;
-  if (task.MakesReady()) return step::Finish(Panel(panel), 0);
-  step::Finish(Block(block), FirstPanel(block) - panel);
-  if (AtomicInc(&Served(panel)) == blocks_ - std::min(panel, holders_)) servedPanels_.Increment();
+  const auto& [last, block, steps] = task;
+  if (task.MakesReady()) return step::Finish(Panel(last), 0);
+  step::Finish(Block(block), FirstPanel(block) - last + steps - 1);
+  for (int panel = last; panel > last - steps; --panel) {
+    if (AtomicInc(&Served(panel)) == blocks_ - std::min(panel, holders_)) servedPanels_.Increment();
+  }
 }
 
 }  // namespace qlapack

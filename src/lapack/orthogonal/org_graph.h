@@ -5,12 +5,14 @@
 
 namespace qlapack {
 
-/// Makes a panel of reflectors ready to be applied, or applies it to a block of columns.
+/// Makes a panel of reflectors ready to be applied, or applies some to a block of columns: `panel`
+/// and those before it.
 struct OrgTask {
   static constexpr int kNone = -1;
 
   int panel;
   int block = kNone;  ///< none: the panel is made ready
+  int steps = 1;      ///< the panels that are applied
 
   bool MakesReady() const { return block == kNone; }
 };
@@ -22,7 +24,8 @@ struct OrgTask {
 /// its reflectors.
 ///
 /// What is made ready lies in slots, panel p in slot p mod `slots`: the task to make panel
-/// p - slots ready is handed out when every block that needs panel p has had it.
+/// p - slots ready is handed out when every block that needs panel p has had it. A task applies
+/// half as many panels at most: while the last ones are applied, the next ones are made.
 class OrgTaskDag {
  public:
   OrgTaskDag(int panels, int blocks, int holders, int slots);
@@ -34,6 +37,7 @@ class OrgTaskDag {
 
  private:
   Found<OrgTask> Look();
+  int ReadySteps(int block, int panel) const;
   int FirstPanel(int block) const { return block < holders_ ? block : panels_ - 1; }
   int FirstWithSlot() const { return std::max(0, panels_ - servedPanels_.Load() - slots_); }
   bool IsReady(int panel) const { return step::Value(Panel(panel)) > 0; }

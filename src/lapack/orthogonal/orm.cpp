@@ -78,10 +78,12 @@ bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
 
   OnWorkers(threads, [&, op = op, &c = c](int member, int) {
     WorkOn(graph, [&](const OrgTask& task) {
-      const int panel = op == Op::None ? task.panel : panels.Count() - 1 - task.panel;
+      const int panel =
+          op == Op::None ? task.panel - task.steps + 1 : panels.Count() - 1 - task.panel;
       if (task.MakesReady()) return panels.MakeReady(panel);
       const Range columns = ShareInUnits(c.columns, kUnit, blocks, task.block);
-      panels.Apply({panel, panel + 1}, c.Block(0, columns.begin, c.rows, columns.Count()), member);
+      panels.Apply({panel, panel + task.steps}, c.Block(0, columns.begin, c.rows, columns.Count()),
+                   member);
     });
   });
   return true;
