@@ -15,9 +15,11 @@ namespace qlapack {
 template <class T>
 struct TileShape {
   static constexpr bool kOnePanel = kVectorBytes == 16;
-  static constexpr int kGroups = kOnePanel       ? GemmTraits<T>::kMr / Rows<T>::kCount
-                                 : kIsComplex<T> ? 2
-                                                 : 3;
+  static constexpr bool canBeThree =  // The sums of complex numbers take twice the registers.
+      !kIsComplex<T> && 3 * Rows<T>::kCount % GemmTraits<T>::kMr == 0;
+  static constexpr int kGroups = kOnePanel    ? GemmTraits<T>::kMr / Rows<T>::kCount
+                                 : canBeThree ? 3
+                                              : 2;
   static constexpr int kColumns = kOnePanel || kIsComplex<T> ? GemmTraits<T>::kNr : 8;
   static constexpr int kRows = kGroups * Rows<T>::kCount;
   static_assert(kRows % GemmTraits<T>::kMr == 0 && kColumns % GemmTraits<T>::kNr == 0);
