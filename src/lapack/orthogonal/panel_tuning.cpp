@@ -17,8 +17,9 @@ constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
 /// The lines that a thread needs for vectors of full length.
 constexpr int kLinesOfThread = 16;
 
-/// Wide panels read the lines less often, narrow ones are made ready sooner, while threads wait.
-constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {3000, 128}, {kAnySize, 192}};
+/// Narrow panels are made ready sooner, while threads wait. Once there are some, each block of
+/// lines gets several at a time.
+constexpr UpTo<int> kWidths[] = {{300, 32}, {1000, 64}, {kAnySize, 96}};
 constexpr int kWidthAlone = 192;
 
 /// All threads read the panels that are ready from the last cache: they must not outgrow it.
@@ -37,8 +38,7 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const int threads = TunedThreadRule(budget, std::clamp(parts, 1, std::max(1, budget.threads)));
   const int width = threads == 1 ? kWidthAlone : SettingFor(kWidths, lines);
   const std::int64_t bytes = sizeof(T) * width * std::max(1, length);
-  const int slots =
-      std::min<std::int64_t>(threads, std::max<std::int64_t>(kBytesOfPanels / bytes, 2));
+  const int slots = threads == 1 ? 1 : std::clamp<std::int64_t>(kBytesOfPanels / bytes, 4, 8);
   return {threads, width, slots, isTall};
 }
 
