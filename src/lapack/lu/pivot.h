@@ -38,12 +38,19 @@ Wide<R> LargestLane(Wide<R> x) {
   return x;
 }
 
+/// How many lanes LanesEqualTo can tell apart. With vectors of 64 bytes a comparison gives bits,
+/// with others it gives vectors of integers, in which they are collected.
+template <class T>
+inline constexpr int kLaneBits = 8 *
+                                 (kVectorBytes == 64 ? sizeof(std::uint64_t) : sizeof(Index<T>));
+
 /// A bit for each lane of some vectors, set where it is equal to that of y.
 template <class T, int Vectors>
 std::uint64_t LanesEqualTo(Wide<Real<T>> y, const Wide<Real<T>> (&x)[Vectors]) {
   constexpr int kEach = kLanes<Real<T>>;
+  static_assert(Vectors * kEach <= kLaneBits<T>);
   std::uint64_t bits = 0;
-  if constexpr (kVectorBytes == 64) {  // A comparison gives bits.
+  if constexpr (kVectorBytes == 64) {
     Unroll<Vectors>(
         [&](auto v) { bits |= std::uint64_t{EqualLanes<Real<T>>(x[v], y)} << v * kEach; });
   } else {

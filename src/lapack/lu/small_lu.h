@@ -1,12 +1,15 @@
 #pragma once
 
 #include "lapack/lu/lu_panel.h"
+#include "lapack/lu/pivot.h"
 
 namespace qlapack {
 
-/// So many rows and columns are few: a column takes a few vectors.
+/// So many rows and columns are few: a column takes a few vectors, each of whose lanes has a bit in
+/// a word.
 template <class T>
-inline constexpr int kSmallOrder = std::min(8 * kElements<T>, PerPrecision<T>(64, 40, 32, 32));
+inline constexpr int kSmallOrder = std::min({8 * kElements<T>, kLaneBits<T> / kParts<T>,
+                                             PerPrecision<T>(64, 40, 32, 32)});
 
 /// Factors a matrix of few rows and columns on the calling thread, with no room but the stack.
 /// Returns INFO.
