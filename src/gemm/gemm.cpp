@@ -116,7 +116,7 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
     const Range mine = Share(threads, members, member);
     for (std::int64_t part = mine.begin; part < mine.end; ++part) {
       GemmTeamWorker(product, ShareInUnits(m, TileShape<T>::kRows, grid.rows, part % grid.rows),
-                     ShareInUnits(n, TileShape<T>::kColumns, grid.columns, part / grid.rows));
+                     ShareInUnits(n, TileShape<T>::kUnitOfColumns, grid.columns, part / grid.rows));
     }
   });
 }

@@ -16,9 +16,11 @@ namespace {
 /// included.
 template <class T, int Panel, int Lines, int Together>
 class TileLines {
+  static constexpr int kUnit = std::max(Panel, Lines);
+
  public:
   TileLines(const T* packed, std::int64_t lines, std::int64_t k)
-      : packed_(packed), whole_(lines - lines % Lines), k_(k) {
+      : packed_(packed), whole_(lines - lines % kUnit), k_(k) {
     const std::int64_t lastPanel = (lines - 1) / Panel * Panel;
     const std::int64_t end = (lines + Together - 1) / Together * Together;
     T* to = reinterpret_cast<T*>(rest_);
@@ -29,7 +31,10 @@ class TileLines {
   }
 
   const T* From(std::int64_t line) const {
-    return line < whole_ ? packed_ + line * k_ : reinterpret_cast<const T*>(rest_);
+    const std::int64_t inPanel = Lines < Panel ? line % Panel : 0;
+    const T* const panel =
+        line < whole_ ? packed_ + (line - inPanel) * k_ : reinterpret_cast<const T*>(rest_);
+    return panel + inPanel;
   }
 
  private:
@@ -51,7 +56,7 @@ class TileLines {
   const T* packed_;
   std::int64_t whole_;
   std::int64_t k_;
-  alignas(64) unsigned char rest_[Lines * GemmTraits<T>::kKc * sizeof(T)];
+  alignas(64) unsigned char rest_[kUnit * GemmTraits<T>::kKc * sizeof(T)];
 };
 
 template <class T>

@@ -10,19 +10,23 @@
 namespace qlapack {
 
 /// The full tile: enough sums to keep the multiply-add units busy, and few enough for the
-/// registers. With vectors of 16 bytes that is one panel of A by one of B; with longer ones a tile
-/// spans more.
+/// registers. With vectors of 16 bytes that is one panel of A by one of B. With those of 64 bytes a
+/// tile spans more; with those of 32 bytes, of which there are only half as many, it may take half
+/// of a panel of B.
 template <class T>
 struct TileShape {
-  static constexpr bool kOnePanel = kVectorBytes == 16;
+  static constexpr int kMr = GemmTraits<T>::kMr;
+  static constexpr int kNr = GemmTraits<T>::kNr;
   static constexpr bool canBeThree =  // The sums of complex numbers take twice the registers.
-      !kIsComplex<T> && 3 * Rows<T>::kCount % GemmTraits<T>::kMr == 0;
-  static constexpr int kGroups = kOnePanel    ? GemmTraits<T>::kMr / Rows<T>::kCount
-                                 : canBeThree ? 3
-                                              : 2;
-  static constexpr int kColumns = kOnePanel || kIsComplex<T> ? GemmTraits<T>::kNr : 8;
+      !kIsComplex<T> && 3 * Rows<T>::kCount % kMr == 0;
+  static constexpr int kGroups = kVectorBytes == 16 ? kMr / Rows<T>::kCount : canBeThree ? 3 : 2;
+  static constexpr int kColumns = kVectorBytes == 16 || kIsComplex<T> ? kNr
+                                  : kVectorBytes == 32                ? 4
+                                                                      : 8;
   static constexpr int kRows = kGroups * Rows<T>::kCount;
-  static_assert(kRows % GemmTraits<T>::kMr == 0 && kColumns % GemmTraits<T>::kNr == 0);
+  /// Where C may be cut between columns: tiles and panels begin there.
+  static constexpr int kUnitOfColumns = std::max(kColumns, kNr);
+  static_assert(kRows % kMr == 0 && kUnitOfColumns % kNr == 0 && kUnitOfColumns % kColumns == 0);
 };
 
 /// C := C + alpha op(A) op(B) for a tile of `Groups` times Rows<T>::kCount rows. A and B are whole

@@ -98,7 +98,7 @@ bool WithRoom(std::int64_t size, Work work) {
 /// The columns of B, in whole tiles, whose packed block of `depth` steps takes at most `bytes`.
 template <class T>
 std::int64_t ColumnsWithin(std::int64_t bytes, std::int64_t depth) {
-  constexpr std::int64_t kUnit = TileShape<T>::kColumns;
+  constexpr std::int64_t kUnit = TileShape<T>::kUnitOfColumns;
   return bytes / static_cast<std::int64_t>(sizeof(T)) / depth / kUnit * kUnit;
 }
 
