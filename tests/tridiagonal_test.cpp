@@ -289,6 +289,25 @@ TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrows) {
   EXPECT_EQ(SolveWith(factors, Op::None, b).data, std::vector<T>(n, T(1)));
 }
 
+/// Here it grows for some rows and then fades. What a thread finds there without the unknowns
+/// before is far larger than the solution, and so are its rounding errors.
+TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrowsForAWhile) {
+  using T = TypeParam;
+  const int n = 20000;
+  Factors<T> factors{Bands<T>(n)};
+  std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
+  std::fill(factors.du2.begin(), factors.du2.end(), T(0));
+  std::fill(factors.u.diagonal.begin(), factors.u.diagonal.end(), T(1));
+  for (int i = 0; i < n; ++i) factors.u.above[i] = i % 23 < 9 ? -2 : Real<T>(-0.25);
+  const TestMatrix<T> x = RandomMatrix<T>(n, 1, n);
+  TestMatrix<T> b = x;
+  for (int i = 0; i < n - 1; ++i) b(i, 0) += factors.u.above[i] * x(i + 1, 0);
+  for (int threads = 2; threads <= 8; ++threads) {
+    const probes::Threads scope(threads);
+    EXPECT_LE(SolveResidual(factors.u, SolveWith(factors, Op::None, b), b), 20) << threads;
+  }
+}
+
 TYPED_TEST(Tridiagonal, GtsvStopsAtAZeroPivot) {
   using T = TypeParam;
   const int n = 50;

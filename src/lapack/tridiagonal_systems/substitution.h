@@ -100,7 +100,7 @@ class Influence {
   Real<T> Size() const { return Abs1(ofX1_.x1) + Abs1(ofX2_.x1) + Abs1(ofX1_.x2) + Abs1(ofX2_.x2); }
 
   /// An influence that grows beyond this would magnify rounding errors, or overflow.
-  static constexpr Real<T> kLargest = 1000;
+  static constexpr Real<T> kLargest = 30;
 
   /// Whether it can be multiplied by these unknowns: a NaN, an infinity, or what could become one
   /// has to go through the equations themselves.
