@@ -273,16 +273,24 @@ TYPED_TEST(Tridiagonal, ExactSolutionsAreTheSameWithAnyThreads) {
   }
 }
 
+/// Factors of U alone, which has ones on its diagonal.
+template <class T>
+Factors<T> UpperFactors(const std::vector<T>& above) {
+  const int n = above.size();
+  Factors<T> factors{Bands<T>(n)};
+  std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
+  std::fill(factors.du2.begin(), factors.du2.end(), T(0));
+  std::fill(factors.u.diagonal.begin(), factors.u.diagonal.end(), T(1));
+  factors.u.above = above;
+  return factors;
+}
+
 /// The unknowns of such a matrix feel those far away the more, the farther they are: there is no
 /// solving one part before the other.
 TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrows) {
   using T = TypeParam;
   const int n = 20000;
-  Factors<T> factors{Bands<T>(n)};
-  std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
-  std::fill(factors.du2.begin(), factors.du2.end(), T(0));
-  std::fill(factors.u.diagonal.begin(), factors.u.diagonal.end(), T(1));
-  std::fill(factors.u.above.begin(), factors.u.above.end(), T(-2));
+  const Factors<T> factors = UpperFactors(std::vector<T>(n, T(-2)));
   TestMatrix<T> b(n, 1, n, T(-1));
   b(n - 1, 0) = 1;
   const probes::Threads scope(8);
@@ -294,14 +302,12 @@ TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrows) {
 TYPED_TEST(Tridiagonal, SolvesWhereInfluenceGrowsForAWhile) {
   using T = TypeParam;
   const int n = 20000;
-  Factors<T> factors{Bands<T>(n)};
-  std::iota(factors.ipiv.begin(), factors.ipiv.end(), 1);
-  std::fill(factors.du2.begin(), factors.du2.end(), T(0));
-  std::fill(factors.u.diagonal.begin(), factors.u.diagonal.end(), T(1));
-  for (int i = 0; i < n; ++i) factors.u.above[i] = i % 23 < 9 ? -2 : Real<T>(-0.25);
+  std::vector<T> above(n);
+  for (int i = 0; i < n; ++i) above[i] = i % 23 < 9 ? -2 : Real<T>(-0.25);
+  const Factors<T> factors = UpperFactors(above);
   const TestMatrix<T> x = RandomMatrix<T>(n, 1, n);
   TestMatrix<T> b = x;
-  for (int i = 0; i < n - 1; ++i) b(i, 0) += factors.u.above[i] * x(i + 1, 0);
+  for (int i = 0; i < n - 1; ++i) b(i, 0) += above[i] * x(i + 1, 0);
   for (int threads = 2; threads <= 8; ++threads) {
     const probes::Threads scope(threads);
     EXPECT_LE(SolveResidual(factors.u, SolveWith(factors, Op::None, b), b), 20) << threads;
