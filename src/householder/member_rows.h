@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <complex>
 #include <cstdint>
 #include <type_traits>
@@ -91,16 +90,10 @@ class MemberRows {
     Wide<R> largest = {};
     ForPieces(0, [&](const RowPiece<T>& rows) {
       for (std::int64_t i = 0; i < rows.Count(); i += kElements<T>) {
-        const Wide<R> x = LoadElements(rows.At(j) + i), size = x < 0 ? -x : x;
-        largest = size > largest ? size : largest;
+        largest = Larger<R>(AbsoluteValues<R>(LoadElements(rows.At(j) + i)), largest);
       }
     });
-    Unroll<std::countr_zero(unsigned{kLanes<R>})>([&](auto step) {
-      constexpr int distance = 1 << step;
-      const Wide<R> other = Shuffle<R>(largest, largest, [](int i) { return i ^ distance; });
-      largest = other > largest ? other : largest;
-    });
-    return largest[0];
+    return LargestLane<R>(largest)[0];
   }
 
   void Multiply(std::int64_t first, int j, R factor) const {

@@ -227,6 +227,21 @@ Wide<R> Larger(Wide<R> x, Wide<R> y) {
   return x > y ? x : y;
 }
 
+/// The largest lane, in all lanes.
+template <class R>
+Wide<R> LargestLane(Wide<R> x) {
+  const auto compare = [&](auto distance) {
+    if constexpr (distance < kLanes<R>) {
+      x = Larger<R>(x, Shuffle<R>(x, x, [](int i) { return i ^ decltype(distance)::value; }));
+    }
+  };
+  compare(std::integral_constant<int, 8>());
+  compare(std::integral_constant<int, 4>());
+  compare(std::integral_constant<int, 2>());
+  compare(std::integral_constant<int, 1>());
+  return x;
+}
+
 /// A bit for each lane, set where x and y are equal.
 template <class R>
 unsigned EqualLanes(Wide<R> x, Wide<R> y) {

@@ -23,21 +23,6 @@ Indices<T> RowNumbers() {
   (std::make_integer_sequence<int, kLanes<Real<T>>>());
 }
 
-/// The largest lane, in all lanes.
-template <class R>
-Wide<R> LargestLane(Wide<R> x) {
-  const auto compare = [&](auto distance) {
-    if constexpr (distance < kLanes<R>) {
-      x = Larger<R>(x, Shuffle<R>(x, x, [](int i) { return i ^ decltype(distance)::value; }));
-    }
-  };
-  compare(std::integral_constant<int, 8>());
-  compare(std::integral_constant<int, 4>());
-  compare(std::integral_constant<int, 2>());
-  compare(std::integral_constant<int, 1>());
-  return x;
-}
-
 /// How many lanes LanesEqualTo can tell apart. With vectors of 64 bytes a comparison gives bits,
 /// with others it gives vectors of integers, in which they are collected.
 template <class T>
