@@ -139,6 +139,10 @@ TEST(QrOfDoubles, TellsItsWorkspace) {
   EXPECT_EQ(AskWorkspace(ql, 600, 900), 36288);
   EXPECT_EQ(AskWorkspace(lq, 600, 900), 28800);
   EXPECT_EQ(AskWorkspace(rq, 600, 900), 28800);
+
+  const probes::Threads one(1);
+  EXPECT_EQ(AskWorkspace(qr, 600, 900), 28800);
+  EXPECT_EQ(AskWorkspace(lq, 600, 900), 19200);
 }
 
 TYPED_TEST(Qr, FactorsSmallMatricesWithoutThreadsOrMemory) {
