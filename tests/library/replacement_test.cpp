@@ -1,26 +1,33 @@
+// A program may bring its own definition of a routine: others of the library then call that one.
 #include <gtest/gtest.h>
 
 #include "qlapack.h"
 
 namespace {
 
-int calls = 0;
+int solutions = 0;
 
 }  // namespace
 
-/// The program's own factorization, which takes the place of the library's one.
-void dgetrf_(const int*, const int*, double*, const int*, int*, int* info) {
-  ++calls;
-  *info = 7;
+void dgetrf_(const int*, const int*, double*, const int*, int*, int* info) { *info = 7; }
+
+void dptts2_(const int*, const int*, const double*, const double*, double*, const int*) {
+  ++solutions;
 }
 
 TEST(Gesv, CallsTheProgramsOwnGetrf) {
   const int one = 1;
-  double a = 1;
-  double b = 1;
-  int ipiv = 0;
-  int info = 0;
+  double a = 1, b = 1;
+  int ipiv = 0, info = 0;
   dgesv_(&one, &one, &a, &one, &ipiv, &b, &one, &info);
-  EXPECT_EQ(calls, 1);
   EXPECT_EQ(info, 7);
+}
+
+TEST(Ptsv, CallsTheProgramsOwnPtts2) {
+  const int one = 1;
+  double d = 1, e = 0, b = 1;
+  int info = 7;
+  dptsv_(&one, &one, &d, &e, &b, &one, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(solutions, 1);
 }

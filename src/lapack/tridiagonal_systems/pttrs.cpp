@@ -52,7 +52,7 @@ bool CheckSolver(const char* name, const int* n, const int* nrhs, const Real<T>*
 template <class T>
 void Pttrs(const int* n, const int* nrhs, const T* d, const T* e, T* b, const int* ldb, int* info) {
   if (!CheckSolver("PTTRS", n, nrhs, d, e, b, ldb, info)) return;
-  Ptts2<false>(n, nrhs, d, e, b, ldb);
+  PerPrecision<T>(sptts2_, dptts2_, nullptr, nullptr)(n, nrhs, d, e, b, ldb);
 }
 
 /// Complex.
@@ -64,7 +64,7 @@ void Pttrs(const char* uplo, const int* n, const int* nrhs, const Real<T>* d, co
   });
   if (!isValid) return;
   const int iuplo = TriangleOf(uplo) == Triangle::Upper;
-  Ptts2(&iuplo, n, nrhs, d, e, b, ldb);
+  PerPrecision<T>(nullptr, nullptr, cptts2_, zptts2_)(&iuplo, n, nrhs, d, e, b, ldb);
 }
 
 template <class T>
