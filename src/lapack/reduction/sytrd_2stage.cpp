@@ -93,12 +93,9 @@ struct Arguments {
   }
 };
 
-/// A query leaves the matrix and the results alone, so their pointers may be NULL then.
 template <class T>
 bool CheckSytrd2Stage(const Arguments<T>& x) {
-  const bool isQuery = x.IsQuery();
-  const auto ifUsed = [&](const void* argument) { return isQuery ? &isQuery : argument; };
-  const auto badValue = [&] {
+  const auto badValue = [&](bool isQuery) {
     if (!IsOneOf(x.vect, "NVU")) return 1;
     if (!IsOneOf(x.uplo, "UL")) return 2;
     if (*x.n < 0) return 3;
@@ -107,10 +104,18 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
     const Lengths least = LeastLengths(x.WantsVectors(), *x.n);
     return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
   };
-  return CheckArguments<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.info,
-                           {x.vect, x.uplo, x.n, ifUsed(x.a), x.lda, ifUsed(x.d), ifUsed(x.e),
-                            ifUsed(x.tau), x.hous2, x.lhous2, x.work, x.lwork},
-                           badValue);
+  const int query = -1;
+  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE",
+                               x.IsQuery() ? &query : x.lwork,
+                               {{1, x.vect},
+                                {2, x.uplo},
+                                {3, x.n},
+                                {5, x.lda},
+                                {9, x.hous2},
+                                {10, x.lhous2},
+                                {11, x.work},
+                                {12, x.lwork}},
+                               {{4, x.a}, {6, x.d}, {7, x.e}, {8, x.tau}}, x.info, badValue);
 }
 
 /// The tridiagonal matrix alone, in one stage. TAU may be too short for its reflectors, so they go
