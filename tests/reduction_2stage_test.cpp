@@ -143,6 +143,9 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
       const Result<TypeParam> x = Reduce(vect, Triangle::Lower, a);
       EXPECT_EQ(x.info, 0);
       EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30);
+      if (vect == 'V') {
+        EXPECT_EQ(x.hous2[0], TypeParam(4 * a.columns));
+      }
       const std::vector<std::string> messages = probes::TakeMessages();
       EXPECT_LE(messages.size(), 1u);
       for (const std::string& text : messages) {

@@ -155,11 +155,10 @@ void Sytrd2Stage(const Arguments<T>& x) {
   }
   const TwoStagePlan plan = PlanTwoStages(Sytrd2StageBand<T>(wantsVectors, n, threads), n, threads);
   T* const q = wantsVectors ? x.hous2 : nullptr;
-  if (!ReduceInTwoStages(triangle, n, x.a, *x.lda, x.d, x.e, x.tau, q, isInA, plan)) {
-    return ReduceInOneStage(x);
-  }
-  if (isInA) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
+  const bool isDone = ReduceInTwoStages(triangle, n, x.a, *x.lda, x.d, x.e, x.tau, q, isInA, plan);
+  if (isDone && isInA) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
   if (isInA || !wantsVectors) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
+  if (!isDone) return ReduceInOneStage(x);
   *x.work = WorkspaceAnswer<T>(best.work);
 }
 
