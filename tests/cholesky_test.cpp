@@ -148,6 +148,24 @@ TYPED_TEST(Cholesky, PotrfFactorsHugeAndTinyMatrices) {
   EXPECT_EQ(x[0], std::sqrt(tiny));
 }
 
+// It belongs to an unknown that is 0, whatever the others are.
+TYPED_TEST(Cholesky, PotrfTakesAnInfiniteEntryOfTheDiagonal) {
+  using T = TypeParam;
+  for (const int n : {7, 60, 300}) {
+    for (const Triangle triangle : kTriangles) {
+      TestMatrix<T> a = RandomPositiveDefinite<T>(n, n);
+      const int i = n / 3;
+      a(i, i) = std::numeric_limits<Real<T>>::infinity();
+      TestMatrix<T> expected = a;
+      EXPECT_EQ(ReferencePotrf(triangle, n, expected.data.data(), n), 0);
+      EXPECT_EQ(lapack::Potrf(triangle, n, a.data.data(), n), 0);
+      EXPECT_EQ(a(i, i), expected(i, i));
+      a(i, i) = expected(i, i) = 0;
+      EXPECT_LE(Difference(a.data, expected.data), kRounding) << char(triangle) << ", n = " << n;
+    }
+  }
+}
+
 TYPED_TEST(Cholesky, SmallCallsStartNoThreads) {
   const probes::Threads scope(8);
   const int n = 50, one = 1;

@@ -85,6 +85,11 @@ TYPED_TEST(TileTrsmTest, DividesByPivotsWithoutAReciprocal) {
     TileTrsm(form.side, form.triangle, form.op, form.diagonal, 3, 3, a.data.data(), a.ld,
              b.data.data(), b.ld);
     EXPECT_EQ(b.data, std::vector<T>(9, T(4)));
+
+    for (int i = 0; i < 3; ++i) a(i, i) = std::numeric_limits<Real<T>>::infinity();
+    TileTrsm(form.side, form.triangle, form.op, form.diagonal, 3, 3, a.data.data(), a.ld,
+             b.data.data(), b.ld);
+    EXPECT_EQ(b.data, std::vector<T>(9, T(0)));
   }
 }
 

@@ -101,10 +101,12 @@ std::complex<R> Fma(std::complex<R> a, std::complex<R> b, std::complex<R> c) {
 /// 1 / x for numbers whose reciprocal is no infinity.
 inline float Reciprocal(float x) { return 1 / x; }
 inline double Reciprocal(double x) { return 1 / x; }
-/// The same where |x|^2 would overflow or be lost.
+/// The same where |x|^2 would overflow or be lost; 0 where x is infinite.
 template <class R>
 [[gnu::cold, gnu::noinline]] std::complex<R> ReciprocalOfExtreme(R real, R imag) {
-  const R scale = 1 / std::max(std::abs(real), std::abs(imag));
+  const R largest = std::max(std::abs(real), std::abs(imag));
+  if (std::isinf(largest)) return 0;
+  const R scale = 1 / largest;
   real *= scale, imag *= scale;  // one of them is 1
   const R rest = scale / (real * real + imag * imag);
   return {real * rest, -imag * rest};

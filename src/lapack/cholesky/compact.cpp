@@ -165,7 +165,7 @@ class Compact {
           sum = rows[v].AddTo(sum, factor);
         });
       });
-      const R reciprocalRoot = root * reciprocals[0];
+      const R reciprocalRoot = 1 / root;  // not by the other reciprocal: the pivot may be infinite
       Unroll<kVectors>([&](auto v) {
         StoreElements(l_[j + c] + j + v * kEach, x[v] * Broadcast(reciprocalRoot));
       });

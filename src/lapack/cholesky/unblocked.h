@@ -90,7 +90,8 @@ int FactorUnblocked(const View<T>& a) {
       const T factor = -Conj(u(k, i)) * reciprocal;
       for (int j = i; j < n; ++j) AddMultiple(factor, u(k, j), u(i, j));
     }
-    for (int j = k + 1; j < n; ++j) u(k, j) *= root * reciprocal;
+    const R reciprocalRoot = 1 / root;  // not the product of the two: the pivot may be infinite
+    for (int j = k + 1; j < n; ++j) u(k, j) *= reciprocalRoot;
     u(k, k) = root * down;
   }
   return 0;
