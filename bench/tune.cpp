@@ -111,7 +111,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
         lapack::Potrf(Triangle::Lower, m.n, m.a.data(), m.n);
       },
       [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(Factors::Hermitian, ViewOf(m).Adjoint(), TilesOf(m, plan));
+        InvertByTiles(MatrixKind::Hermitian, ViewOf(m).Adjoint(), TilesOf(m, plan));
       }}},
     {"getrf",
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
@@ -126,7 +126,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
       [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(Factors::General, ViewOf(m), TilesOf(m, plan));
+        InvertByTiles(MatrixKind::General, ViewOf(m), TilesOf(m, plan));
       }}},
     {"geqrf",
      {{kBlockSize, kWindow},

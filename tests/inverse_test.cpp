@@ -119,7 +119,7 @@ TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
       int info = 99;
       fortran::potri_netlib<T>(fortran::Letter(triangle), &n, expected.data.data(), &n, &info, 1);
       const View<T> factor = {x.data.data(), n, n, n, triangle == Triangle::Lower};
-      EXPECT_TRUE(InvertByTiles(Factors::Hermitian, factor, {1, n, 1}));
+      EXPECT_TRUE(InvertByTiles(MatrixKind::Hermitian, factor, {1, n, 1}));
       EXPECT_LT(Difference(x.data, expected.data), kRounding) << char(triangle) << ", n = " << n;
     }
   }

@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "frame/units.h"
 #include "gemm/registers.h"
 #include "vectors/elements.h"
 #include "vectors/vector_tile.h"
@@ -191,7 +192,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
     block.lda = a.ld;
     if (isATransposed) {
       T* const packed = reinterpret_cast<T*>(room);
-      block.lda = (count + kUnit - 1) / kUnit * kUnit;
+      block.lda = RoundUp(count, kUnit);
       TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, packed, block.lda);
       blockOfA = packed;
     }
@@ -204,7 +205,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
 
   // Blocks of A come in the order in which they lie in memory.
   const std::int64_t depth = std::min(kKc, a.depth);
-  const std::int64_t wholeUnits = (rows.Count() + kUnit - 1) / kUnit * kUnit;
+  const std::int64_t wholeUnits = RoundUp(rows.Count(), kUnit);
   const std::int64_t most = wholeUnits * depth <= kRoom
                                 ? rows.Count()
                                 : kRoom / depth / DirectShape<T>::kRows * DirectShape<T>::kRows;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "frame/units.h"
 #include "gemm/tile.h"
 
 namespace qlapack {
@@ -22,7 +23,7 @@ class TileLines {
   TileLines(const T* packed, std::int64_t lines, std::int64_t k)
       : packed_(packed), whole_(lines - lines % kUnit), k_(k) {
     const std::int64_t lastPanel = (lines - 1) / Panel * Panel;
-    const std::int64_t end = (lines + Together - 1) / Together * Together;
+    const std::int64_t end = RoundUp(lines, Together);
     T* to = reinterpret_cast<T*>(rest_);
     for (std::int64_t line = whole_; line < end; line += Panel, to += Panel * k) {
       const std::int64_t from = std::min(line, lastPanel);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frame/buffer.h"
+#include "frame/units.h"
 #include "gemm/direct.h"
 #include "gemm/kernel.h"
 #include "gemm/packing.h"
@@ -137,8 +138,7 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
 
   const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
   const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
-  const std::int64_t bytesOfA =
-      a.IsPacked() ? 0 : (blockRows * depth * sizeof(T) + 127) / 128 * 128;
+  const std::int64_t bytesOfA = a.IsPacked() ? 0 : RoundUp(blockRows * depth * sizeof(T), 128);
   std::int64_t blockColumns =
       b.IsPacked() ? kPieceOfB : ColumnsWithin<T>(kStackBytes - bytesOfA, depth);
 

@@ -31,16 +31,6 @@ Wide<Real<T>> ElementNumbers() {
   (std::make_integer_sequence<int, kLanes<Real<T>>>());
 }
 
-/// A vector of elements that are all the same.
-template <class T>
-Wide<Real<T>> AllElements(T x) {
-  Wide<Real<T>> parts = Broadcast(std::real(x));
-  if constexpr (kIsComplex<T>) {
-    for (int i = 1; i < kLanes<Real<T>>; i += 2) parts[i] = std::imag(x);
-  }
-  return parts;
-}
-
 /// Applies the reflector of column Next - 1 of `Count`, if there is one. Then adds products[j] =
 /// a(j)^H x for the column x = a(Next) below its diagonal, as it is by then, if there is one. Rows
 /// are whole vectors, and `diagonal` is the row where column Next has its diagonal element.

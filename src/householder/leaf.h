@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "frame/units.h"
 #include "householder/column_pass.h"
 
 namespace qlapack {
@@ -18,7 +19,7 @@ class Leaf {
  public:
   static constexpr int kWidth = kPassWidth<T>;
   /// The elements of the whole vectors that hold so many.
-  static constexpr int kRoom = (kWidth + kElements<T> - 1) / kElements<T> * kElements<T>;
+  static constexpr int kRoom = RoundUp(kWidth, kElements<T>);
 
   /// Only the reflectors that will be applied to other columns need T.
   explicit Leaf(bool needsT) : needsT_(needsT) {

@@ -4,6 +4,7 @@
 #include <limits>
 #include <type_traits>
 
+#include "frame/units.h"
 #include "householder/leaf.h"
 #include "householder/member_rows.h"
 #include "householder/team_sums.h"
@@ -71,7 +72,7 @@ class Factorization {
              kLeafWidth * mine_.begin),
         rows_(a, mine_, own_),
         v_(own_ + kElements<T> * std::int64_t{a.columns}),
-        ldv_(LdvOf(mine_.Count())),
+        ldv_(RoundUpToOdd(mine_.Count(), kElements<T>)),
         scales_(v_ + kLeafWidth * ldv_) {}
 
   static std::int64_t Room(std::int64_t rows, int columns, int members) {
@@ -216,9 +217,6 @@ class Factorization {
     return Equalizer(size);
   }
 
-  static std::int64_t LdvOf(std::int64_t rows) {
-    return ((rows + kElements<T> - 1) / kElements<T> | 1) * kElements<T>;
-  }
   /// What a member needs beside V of a leaf.
   static std::int64_t OwnRoom(std::int64_t columns) {
     return kElements<T> * (columns + 2 * kLeafWidth + columns / kElements<T> + 1);
@@ -265,7 +263,7 @@ void MoveR(const QrPanel<T>& panel) {
 template <class T>
 void CoupleLeaves(const View<T>& t, const View<T>& products, T* room) {
   if (t.rows <= Leaf<T>::kWidth) return;
-  const int k = (t.rows / 2 + Leaf<T>::kWidth - 1) / Leaf<T>::kWidth * Leaf<T>::kWidth;
+  const int k = RoundUp(t.rows / 2, Leaf<T>::kWidth);
   const int others = t.rows - k;
   const View<T> t1 = t.Block(0, 0, k, k), t2 = t.Block(k, k, others, others);
   CoupleLeaves(t1, products.Block(0, 0, k, k), room);

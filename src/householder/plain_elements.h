@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "tiles/view.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 
@@ -23,5 +24,16 @@ class PlainElements {
   const std::int64_t down_, right_;
   T* const first_;
 };
+
+/// x := x + factor v v^H x for column j, where v is zero above row i, 1 there, and v(l) below.
+template <class T, class V>
+[[gnu::always_inline]] inline void AddReflection(const T& factor, int i, int rows, const V& v,
+                                                 const PlainElements<T>& x, int j) {
+  T product = x(i, j);
+  for (int l = i + 1; l < rows; ++l) product = Fma(Conj(v(l)), x(l, j), product);
+  product = Fma(factor, product, T(0));
+  x(i, j) += product;
+  for (int l = i + 1; l < rows; ++l) x(l, j) = Fma(v(l), product, x(l, j));
+}
 
 }  // namespace qlapack

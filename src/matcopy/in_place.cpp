@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frame/buffer.h"
+#include "frame/units.h"
 #include "matcopy/element_rule.h"
 #include "matcopy/tiling.h"
 
@@ -114,10 +115,9 @@ template <class T>
 std::int64_t ScratchLeadingDimension(std::int64_t rows, std::int64_t cols) {
   constexpr std::int64_t kLine = 64 / sizeof(T);
   constexpr std::int64_t kLargeBytes = 1 << 18;
-  const auto inUnits = [=](std::int64_t unit) { return (rows + unit - 1) / unit * unit; };
   if (rows < 2 * kLine) return rows;
-  const bool isLarge = inUnits(kLine) * cols * std::int64_t{sizeof(T)} >= kLargeBytes;
-  return inUnits(isLarge ? 2 * kLine : kLine);
+  const bool isLarge = RoundUp(rows, kLine) * cols * std::int64_t{sizeof(T)} >= kLargeBytes;
+  return RoundUp(rows, isLarge ? 2 * kLine : kLine);
 }
 
 template <class T>

@@ -96,8 +96,8 @@ void DropImaginaryParts(const View<T>& a) {
 template <class T>
 class Inversion {
  public:
-  Inversion(Factors factors, const View<T>& a, int nb, const StepCopies<T>& copies)
-      : isHermitian_(factors == Factors::Hermitian), a_(a), nb_(nb), copies_(copies) {}
+  Inversion(MatrixKind kind, const View<T>& a, int nb, const StepCopies<T>& copies)
+      : isHermitian_(kind == MatrixKind::Hermitian), a_(a), nb_(nb), copies_(copies) {}
 
   void Run(const InverseTask& task) const {
     const auto [work, i, j, k, steps] = task;
@@ -217,13 +217,13 @@ void Negate(const View<T>& a) {
 }  // namespace
 
 template <class T>
-bool InvertByTiles(Factors factors, const View<T>& a, const TileTuning& plan, T* work,
+bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T* work,
                    std::int64_t count) {
   const int blocks = (a.rows + plan.tileOrder - 1) / plan.tileOrder;
   const StepCopies<T> copies(blocks, plan, work, count);
-  InverseTaskDag graph(blocks, copies.Window(), factors == Factors::Hermitian);
+  InverseTaskDag graph(blocks, copies.Window(), kind == MatrixKind::Hermitian);
   if (!copies.IsAllocated() || !graph.IsAllocated()) return false;
-  const Inversion<T> inversion(factors, a, plan.tileOrder, copies);
+  const Inversion<T> inversion(kind, a, plan.tileOrder, copies);
   WorkOn(graph, plan.threads, [&](const InverseTask& task) { inversion.Run(task); });
   return true;
 }
@@ -245,8 +245,8 @@ void InvertUpper(const View<T>& u) {
   InvertUpper(second);
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                            \
-  template bool InvertByTiles(Factors, const View<T>&, const TileTuning&, T*, std::int64_t); \
+#define QLAPACK_DEFINE(letter, T)                                                               \
+  template bool InvertByTiles(MatrixKind, const View<T>&, const TileTuning&, T*, std::int64_t); \
   template void InvertUpper(const View<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -5,8 +5,8 @@
 
 namespace qlapack {
 
-/// What factors a matrix has.
-enum class Factors {
+/// What kind of matrix is inverted, and so which factors it has.
+enum class MatrixKind {
   General,   ///< L U, both in the matrix; L has ones on its diagonal, which are not stored
   Hermitian  ///< U^H U; only the upper triangle is read and written
 };
@@ -14,7 +14,7 @@ enum class Factors {
 /// Puts the inverse of the product in the place of the factors. Works in `work` if its `count`
 /// elements are enough. Returns false, with nothing done, when memory is short.
 template <class T>
-bool InvertByTiles(Factors factors, const View<T>& a, const TileTuning& plan, T* work = nullptr,
+bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T* work = nullptr,
                    std::int64_t count = 0);
 
 /// The inverse of an upper triangular tile, in its place.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/units.h"
 #include "gemm/worker.h"
 #include "matcopy/matcopy.h"
 #include "tiles/trsm.h"
@@ -75,7 +76,7 @@ void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lin
     GemmTeamWorker(whole, lines, lines);
     return CopyTriangle(triangle, n, square, Square, c, product.ldc);
   }
-  const std::int64_t middle = lines.begin + (n / 2 + Square - 1) / Square * Square;
+  const std::int64_t middle = lines.begin + RoundUp(n / 2, Square);
   const Range head = {lines.begin, middle};
   const Range tail = {middle, lines.end};
   const bool isUpper = triangle == Triangle::Upper;

@@ -81,6 +81,19 @@ void StoreElements(T* to, int count, Wide<Real<T>> x) {
   StoreLanes(reinterpret_cast<Real<T>*>(to), count * kParts<T>, x);
 }
 
+/// x in the place of every element.
+template <class T>
+Wide<Real<T>> AllElements(T x) {
+  if constexpr (!kIsComplex<T>) {
+    return Broadcast(x);
+  } else {
+    return [&]<int... I>(std::integer_sequence<int, I...>) {
+      return Wide<Real<T>>{(I % 2 == 0 ? x.real() : x.imag())...};
+    }
+    (std::make_integer_sequence<int, kLanes<Real<T>>>());
+  }
+}
+
 /// y := x for few elements, for which a call of a library function would take longer.
 template <class T>
 void CopyElements(std::int64_t count, const T* x, T* y) {

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <limits>
 
+#include "frame/units.h"
 #include "gemm/worker.h"
 #include "lapack/cholesky/copied_triangle.h"
 #include "lapack/cholesky/unblocked.h"
@@ -39,10 +40,7 @@ class Compact {
 
   /// The room of a column with so many rows: an odd number of cache lines, or columns would fall on
   /// each other in the cache.
-  static constexpr int RoomFor(int rows) {
-    constexpr int kLine = 64 / sizeof(T);
-    return ((rows + kRows + kLine - 1) / kLine | 1) * kLine;
-  }
+  static constexpr int RoomFor(int rows) { return RoundUpToOdd(rows + kRows, 64 / sizeof(T)); }
   /// L begins with the first row of a panel. Y has nothing below its diagonal: with whole columns
   /// it lies above L, in columns some further on.
   static constexpr int FirstRow(int j) { return j / kWidth * kWidth; }
@@ -58,7 +56,7 @@ class Compact {
 
  public:
   Compact(const View<T>& a, T* room, bool isInverted) : a_(a), n_(a.rows) {
-    const int wholePanels = (n_ + kWidth - 1) / kWidth * kWidth;
+    const int wholePanels = RoundUp(n_, kWidth);
     for (int j = 0; j < wholePanels + (isInverted ? kShift : 0); ++j) {
       const int first = isInverted ? 0 : FirstRow(j);
       l_[j] = room - first;

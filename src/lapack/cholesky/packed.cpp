@@ -13,7 +13,7 @@ namespace {
 /// Calls copy(count, inPacked, inFull) for each column of the block: these elements lie one after
 /// the other, from these offsets on.
 template <class Copy>
-void ForEachPiece(Triangle triangle, std::int64_t n, std::int64_t lda, const Block& block,
+void ForEachPiece(Triangle triangle, std::int64_t n, std::int64_t lda, const Rectangle& block,
                   Copy copy) {
   const bool isUpper = triangle == Triangle::Upper;
   const auto& [rows, columns] = block;
@@ -49,14 +49,14 @@ void ForEachColumn(int n, Copy copy) {
 }  // namespace
 
 template <class T>
-void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Block& block) {
+void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Rectangle& block) {
   ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
     CopyElements(count, ap + inPacked, a + inFull);
   });
 }
 
 template <class T>
-void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Block& block) {
+void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Rectangle& block) {
   ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
     CopyElements(count, a + inFull, ap + inPacked);
   });
@@ -69,7 +69,7 @@ void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, in
   });
   if (!isValid) return;
   ForEachColumn(
-      *n, [&](const Block& column) { UnpackBlock(TriangleOf(uplo), *n, ap, a, *lda, column); });
+      *n, [&](const Rectangle& column) { UnpackBlock(TriangleOf(uplo), *n, ap, a, *lda, column); });
 }
 
 template <class T>
@@ -78,14 +78,14 @@ void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, in
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
   if (!isValid) return;
-  ForEachColumn(*n,
-                [&](const Block& column) { PackBlock(TriangleOf(uplo), *n, a, *lda, ap, column); });
+  ForEachColumn(
+      *n, [&](const Rectangle& column) { PackBlock(TriangleOf(uplo), *n, a, *lda, ap, column); });
 }
 
-#define QLAPACK_DEFINE(letter, T)                                               \
-  template void UnpackBlock(Triangle, int, const T*, T*, int, const Block&);    \
-  template void PackBlock(Triangle, int, const T*, int, T*, const Block&);      \
-  template void Tpttr(const char*, const int*, const T*, T*, const int*, int*); \
+#define QLAPACK_DEFINE(letter, T)                                                \
+  template void UnpackBlock(Triangle, int, const T*, T*, int, const Rectangle&); \
+  template void PackBlock(Triangle, int, const T*, int, T*, const Rectangle&);   \
+  template void Tpttr(const char*, const int*, const T*, T*, const int*, int*);  \
   template void Trttp(const char*, const int*, const T*, const int*, T*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -7,7 +7,7 @@
 namespace qlapack {
 
 /// Some rows and columns of a matrix.
-struct Block {
+struct Rectangle {
   Range rows;
   Range columns;
 };
@@ -15,9 +15,9 @@ struct Block {
 /// The elements of a triangle that lie in a block, from packed AP to A or back, on the calling
 /// thread.
 template <class T>
-void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Block& block);
+void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Rectangle& block);
 template <class T>
-void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Block& block);
+void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Rectangle& block);
 
 /// The whole triangle, on several threads where that pays: as LAPACK routines.
 template <class T>

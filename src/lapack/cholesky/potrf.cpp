@@ -49,7 +49,7 @@ int Run(const PotrfTask& task, const UpperTiles<T>& a) {
 template <class T, class Read, class Write>
 int Factor(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, Read read, Write write) {
   const auto factorAlone = [&] {
-    const Block all = {{0, n}, {0, n}};
+    const Rectangle all = {{0, n}, {0, n}};
     read(all);
     const int info = FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
     write(all);
@@ -63,7 +63,7 @@ int Factor(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, Read 
   if (!graph.IsAllocated()) return factorAlone();
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
     const Range i = tiles.Lines(task.i), j = tiles.Lines(task.j);
-    const Block tile = triangle == Triangle::Upper ? Block{i, j} : Block{j, i};
+    const Rectangle tile = triangle == Triangle::Upper ? Rectangle{i, j} : Rectangle{j, i};
     if (task.k == 0) read(tile);
     const int failed = Run(task, tiles);
     if (task.k == task.i) write(tile);
@@ -94,7 +94,7 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
 
 template <class T>
 int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
-  const auto leave = [](const Block&) {};
+  const auto leave = [](const Rectangle&) {};
   return Factor(triangle, n, a, lda, plan, leave, leave);
 }
 
@@ -102,8 +102,8 @@ template <class T>
 int PotrfPacked(Triangle triangle, int n, T* ap, T* a, int lda) {
   return Factor(
       triangle, n, a, lda, PlanPotrf<T>(n),
-      [=](const Block& block) { UnpackBlock(triangle, n, ap, a, lda, block); },
-      [=](const Block& block) { PackBlock(triangle, n, a, lda, ap, block); });
+      [=](const Rectangle& block) { UnpackBlock(triangle, n, ap, a, lda, block); },
+      [=](const Rectangle& block) { PackBlock(triangle, n, a, lda, ap, block); });
 }
 
 }  // namespace qlapack

@@ -25,7 +25,7 @@ void Potri(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   const TileTuning plan = PlanPotri<T>(*n);
   const View<T> u = {a, *n, *n, *lda, TriangleOf(uplo) == Triangle::Lower};
   const bool isDone =
-      (plan.threads > 1 && InvertByTiles(Factors::Hermitian, u, plan)) || InvertFactor(u);
+      (plan.threads > 1 && InvertByTiles(MatrixKind::Hermitian, u, plan)) || InvertFactor(u);
   if (!isDone) fortran::potri_netlib<T>(uplo, n, a, lda, info, 1);
 }
 

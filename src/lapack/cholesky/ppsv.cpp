@@ -5,20 +5,13 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/reference.h"
+#include "frame/units.h"
 #include "lapack/cholesky/potrf.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
 
 namespace qlapack {
 namespace {
-
-/// The smallest odd multiple of 128 bytes that holds n elements: columns that far apart don't fall
-/// on each other in the cache.
-template <class T>
-int PaddedLeadingDimension(int n) {
-  const std::int64_t bytes = std::int64_t{n} * sizeof(T);
-  return static_cast<int>(((bytes + 127) / 256 * 256 + 128) / sizeof(T));
-}
 
 template <class T>
 void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const int* ldb, int* info) {
@@ -28,7 +21,7 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   if (!isValid) return;
 
   constexpr int kFew = 64 * 1024 / sizeof(T);
-  const int ld = PaddedLeadingDimension<T>(*n);
+  const int ld = RoundUpToOdd(*n, 128 / sizeof(T));
   const ShortBuffer<T, kFew> full(std::int64_t{ld} * *n);
   if (!full) {
     fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);

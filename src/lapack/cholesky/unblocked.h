@@ -8,24 +8,13 @@
 #include <limits>
 
 #include "tiles/view.h"
-#include "vectors/simd.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 
 /// A scale for numbers so small that their reciprocals may overflow.
 template <class R>
 inline constexpr R kUpscale = 1 / std::sqrt(std::numeric_limits<R>::min());
-
-/// sum + a b
-template <class T>
-T AddProduct(const T& sum, const T& a, const T& b) {
-  if constexpr (kIsComplex<T>) {
-    return {Fma(-a.imag(), b.imag(), Fma(a.real(), b.real(), sum.real())),
-            Fma(a.imag(), b.real(), Fma(a.real(), b.imag(), sum.imag()))};
-  } else {
-    return Fma(a, b, sum);
-  }
-}
 
 /// A complex number as a vector.
 template <class T>
@@ -106,7 +95,7 @@ void InvertUnblocked(const View<T>& a) {
     const Real<T> reciprocal = 1 / std::real(x(j, j));
     for (int i = 0; i < j; ++i) {
       T sum = 0;
-      for (int k = i; k < j; ++k) sum = AddProduct(sum, x(i, k), x(k, j));
+      for (int k = i; k < j; ++k) sum = Fma(x(i, k), x(k, j), sum);
       x(i, j) = -sum * reciprocal;
     }
     x(j, j) = reciprocal;
@@ -114,7 +103,7 @@ void InvertUnblocked(const View<T>& a) {
   for (int i = 0; i < n; ++i) {  // X X^H
     for (int j = i; j < n; ++j) {
       T sum = 0;
-      for (int k = j; k < n; ++k) sum = AddProduct(sum, Conj(x(j, k)), x(i, k));
+      for (int k = j; k < n; ++k) sum = Fma(Conj(x(j, k)), x(i, k), sum);
       x(i, j) = sum;
     }
     x(i, i) = std::real(x(i, i));  // rounding may leave an imaginary part

@@ -19,7 +19,7 @@ template <class T>
 bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, const int* lda,
                const Real<T>* w, const T* work, const int* lwork, const Real<T>* rwork, int* info) {
   const auto badValue = [&](bool isQuery) {
-    const std::int64_t least = std::int64_t{TridiagonalForm<T>::kVectorsInWork + 1} * *n - 1;
+    const std::int64_t least = std::int64_t{TridiagonalVectors<T>::kVectorsInWork + 1} * *n - 1;
     if (!IsOneOf(jobz, "VN")) return 1;
     if (!IsOneOf(uplo, "UL")) return 2;
     if (*n < 0) return 3;
@@ -47,7 +47,7 @@ int SolveByIteration(const char* jobz, const char* uplo, int n, T* a, int lda, R
   const Real<T> factor = ScaleIntoRange(TriangleOf(uplo), n, a, lda);
 
   // 2. Reduce: A = Q T Q^H, with Q in the place of A if vectors are wanted.
-  const TridiagonalForm<T> t(n, w, work, rwork);
+  const TridiagonalVectors<T> t(n, w, work, rwork);
   const int rest = work + lwork - t.rest;
   if (plan.stages == 2) {
     lapack::Sytrd2Stage(*jobz, uplo, n, a, lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
@@ -76,7 +76,7 @@ template <class T>
 void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int* lda, Real<T>* w,
           T* work, const int* lwork, Real<T>* rwork, int* info) {
   if (!CheckSyev(jobz, uplo, order, a, lda, w, work, lwork, rwork, info)) return;
-  constexpr std::int64_t kVectorsInWork = TridiagonalForm<T>::kVectorsInWork;
+  constexpr std::int64_t kVectorsInWork = TridiagonalVectors<T>::kVectorsInWork;
   const std::int64_t n = *order;
   const Reduction plan = PlanReduction<T>(jobz, uplo, n);
   const std::int64_t optimum = std::max<std::int64_t>(

@@ -94,8 +94,7 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   int info = 0;
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
 
-  constexpr int kSmallestForTwoStages =
-      4000;  // a small call doesn't ask how many threads there are
+  constexpr int kSmallestForTwoStages = 4000;  // below, a call needn't ask for the threads
   if (n >= kSmallestForTwoStages &&
       SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
     fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,

@@ -23,9 +23,10 @@ struct Reduction {
 template <class T>
 Reduction PlanReduction(const char* jobz, const char* uplo, int n);
 
-/// Where the first vectors are in the workspace. Complex matrices have their real ones in RWORK.
+/// Where the vectors of T = Q^H A Q are, and what is left of the workspace. Complex matrices have
+/// their real ones in RWORK.
 template <class T>
-struct TridiagonalForm {
+struct TridiagonalVectors {
   Real<T>* d;
   Real<T>* e;
   T* tau;
@@ -33,7 +34,7 @@ struct TridiagonalForm {
 
   static constexpr int kVectorsInWork = kIsComplex<T> ? 1 : 2;
 
-  TridiagonalForm(int n, Real<T>* w, T* work, Real<T>* rwork) : d(w) {
+  TridiagonalVectors(int n, Real<T>* w, T* work, Real<T>* rwork) : d(w) {
     if constexpr (kIsComplex<T>) {
       e = rwork;
       tau = work;

@@ -42,7 +42,7 @@ template <class T>
 Workspace BestWorkspace(const Workspace& least, const Reduction& plan, std::int64_t n) {
   const StedcSizes forStedc = SizesForStedc("I", n);
   const std::int64_t besides =
-      TridiagonalForm<T>::kVectorsInWork * n + plan.reflectors + std::max(n * n, plan.work);
+      TridiagonalVectors<T>::kVectorsInWork * n + plan.reflectors + std::max(n * n, plan.work);
   Workspace best = {besides + 1, forStedc.work + (n > kLargestLeaf ? n * n : 0), forStedc.iwork};
   if constexpr (!kIsComplex<T>) best.work = besides + forStedc.work;
   return {std::max(least.work, best.work), std::max(least.rwork, best.rwork),
@@ -126,7 +126,7 @@ int AsInt(std::int64_t length) {
 
 /// The eigenvectors S of T, in z. Those of a complex matrix are found in RWORK first.
 template <class T>
-int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalForm<T>& t, T* z,
+int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalVectors<T>& t, T* z,
                      std::int64_t restOfWork) {
   using R = Real<T>;
   const std::int64_t n = *x.n;
@@ -163,7 +163,7 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
   const Real<T> factor = ScaleIntoRange(TriangleOf(x.uplo), n, x.a, *x.lda);
 
   // 2. Reduce: A = Q T Q^H.
-  const TridiagonalForm<T> t(n, x.w, work, x.rwork);
+  const TridiagonalVectors<T> t(n, x.w, work, x.rwork);
   T* const q = t.rest;  // of a reduction in two stages; one stage leaves reflectors in A
   T* const z = q + plan.reflectors;
   const std::int64_t rest = work + lwork - z;

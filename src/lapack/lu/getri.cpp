@@ -6,6 +6,7 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/reference.h"
+#include "frame/units.h"
 #include "frame/workspace.h"
 #include "lapack/lu/getri_tuning.h"
 #include "lapack/lu/small_inverse.h"
@@ -114,14 +115,14 @@ std::int64_t WorkspaceTold(std::int64_t n) {
   if (!plan) return std::max<std::int64_t>(1, 64 * n);
   constexpr int kUnit = 64 / sizeof(T);
   const std::int64_t nb = plan->tileOrder;
-  return plan->window * nb * ((n + kUnit - 1) / kUnit * kUnit + nb) + nb * nb * plan->threads;
+  return plan->window * nb * (RoundUp(n, kUnit) + nb) + nb * nb * plan->threads;
 }
 
 template <class T>
 bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
   const View<T> factors = {a, n, n, lda};
-  if (!InvertByTiles(Factors::General, factors, TilesToUse(n, plan), work, lwork)) return false;
+  if (!InvertByTiles(MatrixKind::General, factors, TilesToUse(n, plan), work, lwork)) return false;
   InterchangeColumns(n, a, lda, ipiv, plan.threads);
   return true;
 }

@@ -352,8 +352,8 @@ class Panel {
       const Indices<T> isBelow = RowNumbers<T>() > Indices<T>{} + Index<T>(row - i);
       const auto read = [&](auto j) __attribute__((always_inline)) {
         Wide<R> y = LoadElements(x + i + j * ldx);
-        if constexpr (hasPivot) y = isP ? Pairs(downs[j]) : y;
-        if constexpr (hasDiagonal) y = isRow ? Pairs(ups[j]) : y;
+        if constexpr (hasPivot) y = isP ? AllElements(downs[j]) : y;
+        if constexpr (hasDiagonal) y = isRow ? AllElements(ups[j]) : y;
         return y;
       };
       const auto write = [&](auto j, Wide<R> old, Wide<R> y) __attribute__((always_inline)) {
@@ -389,16 +389,6 @@ class Panel {
     }
     for (; i < rows_; i += kEach) eliminate(i, no, no);
     return LargestLane<R>(sizes);
-  }
-  static Wide<R> Pairs(T x) {
-    if constexpr (kIsComplex<T>) {
-      return []<int... I>(T x, std::integer_sequence<int, I...>) {
-        return Wide<R>{(I % 2 == 0 ? x.real() : x.imag())...};
-      }
-      (x, std::make_integer_sequence<int, kLanes<R>>());
-    } else {
-      return Broadcast(x);
-    }
   }
 
   const LuPanel<T>& panel_;

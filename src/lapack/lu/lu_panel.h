@@ -6,6 +6,7 @@
 
 #include "frame/buffer.h"
 #include "frame/element.h"
+#include "frame/units.h"
 #include "threads/team.h"
 #include "vectors/elements.h"
 
@@ -29,7 +30,7 @@ inline constexpr int kStripWidth = std::max(kElements<T>, kIsComplex<T> ? 4 : 8)
 /// keeps them apart in the cache.
 template <class T>
 constexpr std::int64_t StripDistance(std::int64_t rows) {
-  return ((rows + kElements<T> - 1) / kElements<T> | 1) * kElements<T>;
+  return RoundUpToOdd(rows, kElements<T>);
 }
 /// The elements that this takes.
 template <class T>

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <utility>
 
+#include "frame/units.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
@@ -39,7 +40,7 @@ class SmallInverse {
   static constexpr int kVectors = kVectorBytes == 16 ? 8 / kParts<T> : 2;
   static constexpr int kRows = kVectors * kElements<T>;  // are found at once
 
-  explicit SmallInverse(int n) : n_(n), ld_((n + kRows - 1) / kRows * kRows) {}
+  explicit SmallInverse(int n) : n_(n), ld_(RoundUp(n, kRows)) {}
 
   /// x(j) = (e(j) - X u(j)) / U(j,j), where column j of U is u(j) and its last element.
   void FindX(int j, const T* u) {

@@ -61,13 +61,8 @@ void FormTiny(const OrthogonalColumns<T>& matrix) {
   for (int i = k - 1; i >= 0; --i) {
     const T factor = -tau[isBackward ? k - 1 - i : i];
     const T own = q.isAdjoint ? Conj(factor) : factor;
-    for (int j = i + 1; j < q.columns; ++j) {
-      T product = at(i, j);
-      for (int l = i + 1; l < q.rows; ++l) product = Fma(Conj(at(l, i)), at(l, j), product);
-      product = Fma(own, product, T(0));
-      at(i, j) += product;
-      for (int l = i + 1; l < q.rows; ++l) at(l, j) = Fma(at(l, i), product, at(l, j));
-    }
+    const auto v = [&at, i](int l) { return at(l, i); };
+    for (int j = i + 1; j < q.columns; ++j) AddReflection(own, i, q.rows, v, at, j);
     for (int l = 0; l < i; ++l) at(l, i) = 0;
     at(i, i) = T(1) + own;
     for (int l = i + 1; l < q.rows; ++l) at(l, i) = Fma(own, at(l, i), T(0));

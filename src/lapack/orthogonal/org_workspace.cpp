@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/units.h"
 #include "frame/workspace.h"
 
 namespace qlapack {
@@ -82,7 +83,7 @@ std::int64_t OrgWorkspace(bool isRow, int length, int columns, int k, int thread
   if (columns <= nb) return least;
 
   constexpr std::int64_t kUnit = 64 / sizeof(T);
-  const auto roundUp = [](std::int64_t count) { return (count + kUnit - 1) / kUnit * kUnit; };
+  const auto roundUp = [](std::int64_t count) { return RoundUp(count, kUnit); };
   const std::int64_t tile = roundUp(nb) * nb;
   const std::int64_t panels = (k + nb - 1) / nb;
   const std::int64_t blocks = panels + (columns - k + nb - 1) / nb;

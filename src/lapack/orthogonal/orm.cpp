@@ -21,7 +21,6 @@
 #include "lapack/orthogonal/panel_tuning.h"
 #include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
-#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -43,19 +42,13 @@ void ApplyTiny(const Application<T>& its) {
   const PlainElements<const T> stored(reflectors, isBackward);
   const PlainElements<T> at(c, isBackward);
   const bool isConjugated = reflectors.isAdjoint != c.isAdjoint;
-  const auto v = [&](int l, int i) { return isConjugated ? Conj(stored(l, i)) : stored(l, i); };
   const int k = reflectors.columns;
   for (int step = 0; step < k; ++step) {
     const int i = op == Op::None ? k - 1 - step : step;
     const T factor = -tau[isBackward ? k - 1 - i : i];
     const T own = (op == Op::None) != c.isAdjoint ? factor : Conj(factor);
-    for (int j = 0; j < c.columns; ++j) {
-      T product = at(i, j);
-      for (int l = i + 1; l < c.rows; ++l) product = Fma(Conj(v(l, i)), at(l, j), product);
-      product = Fma(own, product, T(0));
-      at(i, j) += product;
-      for (int l = i + 1; l < c.rows; ++l) at(l, j) = Fma(v(l, i), product, at(l, j));
-    }
+    const auto v = [&](int l) { return isConjugated ? Conj(stored(l, i)) : stored(l, i); };
+    for (int j = 0; j < c.columns; ++j) AddReflection(own, i, c.rows, v, at, j);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "frame/arguments.h"
 #include "frame/buffer.h"
 #include "frame/reference.h"
+#include "frame/units.h"
 #include "frame/workspace.h"
 #include "gemm/worker.h"
 #include "householder/panel.h"
@@ -67,13 +68,8 @@ bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
       own = -difference * (1 / beta);
       alpha = beta;
     }
-    for (int j = i + 1; j < a.columns; ++j) {
-      T product = at(i, j);
-      for (int l = i + 1; l < a.rows; ++l) product = Fma(Conj(at(l, i)), at(l, j), product);
-      product = Fma(-Conj(own), product, T(0));
-      at(i, j) += product;
-      for (int l = i + 1; l < a.rows; ++l) at(l, j) = Fma(at(l, i), product, at(l, j));
-    }
+    const auto v = [&](int l) { return at(l, i); };
+    for (int j = i + 1; j < a.columns; ++j) AddReflection(-Conj(own), i, a.rows, v, at, j);
     tau[isBackward ? order - 1 - i : i] = a.isAdjoint ? Conj(own) : own;
   }
   return true;
@@ -99,8 +95,7 @@ class ColumnFactorization {
     Copy(a, copy);
     // The last element becomes the first one, so backward reflectors become forward ones.
     if (isBackward) std::reverse(room, room + size);
-    constexpr int kVector = kElements<T>;
-    const int wholeVectors = (a.rows + kVector - 1) / kVector * kVector;
+    const int wholeVectors = RoundUp(a.rows, kElements<T>);
     FactorByTeam(kAlone, View<T>{room, wholeVectors, a.columns, ld}, order, tau, room + size);
     if (isBackward) {
       std::reverse(room, room + size);
@@ -112,8 +107,7 @@ class ColumnFactorization {
  private:
   /// An odd number of cache lines, for those of neighbouring columns to find room in the cache.
   static std::int64_t LeadingDimension(std::int64_t rows) {
-    constexpr int kLine = 64 / sizeof(T);
-    return ((rows + kLine - 1) / kLine | 1) * kLine;
+    return RoundUpToOdd(rows, 64 / sizeof(T));
   }
 };
 

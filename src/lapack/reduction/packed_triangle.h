@@ -11,14 +11,11 @@
 #include <algorithm>
 
 #include "frame/options.h"
+#include "frame/units.h"
 #include "lapack/reduction/column_products.h"
 #include "threads/team.h"
 
 namespace qlapack {
-
-constexpr std::int64_t RoundUp(std::int64_t count, std::int64_t unit) {
-  return (count + unit - 1) / unit * unit;
-}
 
 /// The caller's matrix, of which one triangle is stored.
 template <class T>

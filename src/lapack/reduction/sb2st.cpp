@@ -1,5 +1,6 @@
 #include "lapack/reduction/sb2st.h"
 
+#include "frame/units.h"
 #include "householder/reflector.h"
 
 namespace qlapack {
@@ -28,7 +29,7 @@ class Chase {
   /// the rounding of norms depends.
   static std::int64_t Length(int band) {
     constexpr std::int64_t kLine = 128 / sizeof(T);
-    return (RoundUp(band) + kElements<T> + kLine) / kLine * kLine;
+    return RoundUp(RoundUp(band, kElements<T>) + kElements<T> + 1, kLine);
   }
 
   /// `arriving` has a place for each part of the way, where it leaves the sweep's reflector for the
@@ -36,7 +37,7 @@ class Chase {
   Chase(const BandMatrix<T>& a, const SweepReflectors<T>& kept, T* arriving, T* room)
       : a_(a),
         band_(a.Band()),
-        rows_(RoundUp(band_)),
+        rows_(RoundUp(band_, kElements<T>)),
         length_(Length(band_)),
         kept_(kept),
         arriving_(arriving),
@@ -66,10 +67,6 @@ class Chase {
   }
 
  private:
-  static std::int64_t RoundUp(std::int64_t count) {
-    return (count + kElements<T> - 1) / kElements<T> * kElements<T>;
-  }
-
   /// Makes the reflector that leaves one element of the column, a real one. Returns its tau.
   T Eliminate(T* column, T* v) const {
     std::copy_n(column, band_, v);

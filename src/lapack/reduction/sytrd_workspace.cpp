@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "frame/units.h"
 #include "frame/workspace.h"
 
 namespace qlapack {
@@ -58,8 +59,7 @@ std::int64_t SytrdWorkspace(int n, int threads) {
   if (n <= PerPrecision<T>(200, 20, 20, 20)) return std::max(1, 32 * n);
 
   // A panel; for larger matrices three, and a column of sums for each thread.
-  constexpr std::int64_t kUnit = 128 / sizeof(T);
-  const std::int64_t column = (n + kUnit - 1) / kUnit * kUnit;
+  const std::int64_t column = RoundUp(n, 128 / sizeof(T));
   const std::int64_t width = std::min(WidthFor<T>(n, threads), n);
   if (n <= PerPrecision<T>(200, 200, 200, 100)) return width * column;
   return (width + std::min(threads, SettingFor(kMostThreads<T>, n))) * column + 2 * width * n;
