@@ -8,10 +8,6 @@
 
 #include "service/service.h"
 
-/// The answer of a BLAS that many threads may call, or 0.
-int blasIsParallel = 1;
-extern "C" [[gnu::visibility("default")]] int openblas_get_parallel() { return blasIsParallel; }
-
 namespace {
 
 /// The service library's own function, which the test program replaces by a probe.
@@ -53,15 +49,6 @@ int RegionSize() {
 TEST(Settings, OneThreadInTheRegionsOfAForkedProcess) {
   EXPECT_EQ(RegionSize(), 4);
   EXPECT_EXIT((alarm(10), _exit(RegionSize())), testing::ExitedWithCode(1), "");
-}
-
-TEST(Settings, OneThreadWhereTheBlasServesOnlyOne) {
-  OrvSetMaxThreads(4);
-  blasIsParallel = 0;
-  EXPECT_EQ(OrvGetMaxThreads(), 1);
-  blasIsParallel = 1;
-  EXPECT_EQ(OrvGetMaxThreads(), 4);
-  OrvSetMaxThreads(0);
 }
 
 TEST(Settings, AnOptionOutOfRangeActsAsItsDefault) {

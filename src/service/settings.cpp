@@ -8,14 +8,7 @@
 #include "service/alone.h"
 #include "service/service.h"
 
-/// OpenBLAS has this function, and answers 0 if it is a build that only one thread may call.
-extern "C" [[gnu::weak, gnu::visibility("default")]] int openblas_get_parallel();
-
 namespace {
-
-bool BlasServesThreads() {
-  return openblas_get_parallel == nullptr || openblas_get_parallel() != 0;
-}
 
 /// In a process that was forked from one with several threads only the calling one is left. GNU's
 /// OpenMP runtime doesn't know that: in the next region, be it the BLAS's, it would wait for the
@@ -33,7 +26,7 @@ bool CanOpenRegion() { return omp_get_active_level() < omp_get_max_active_levels
 }  // namespace
 
 int OrvGetMaxThreads() {
-  if (!CanOpenRegion() || !BlasServesThreads()) return 1;
+  if (!CanOpenRegion()) return 1;
   const int asSet = threadsAsSet;
   return std::max(1, asSet > 0 ? asSet : omp_get_max_threads());
 }
