@@ -1,7 +1,7 @@
 #include "experiment.h"
-#include "frame/lapack.h"
 #include "qlapack.h"
 #include "residual.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 namespace {

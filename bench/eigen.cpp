@@ -1,6 +1,6 @@
 #include "experiment.h"
-#include "frame/blas.h"
 #include "qlapack.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 namespace {

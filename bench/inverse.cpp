@@ -1,18 +1,9 @@
 #include "experiment.h"
-#include "frame/lapack.h"
+#include "qlapack.h"
 #include "residual.h"
+#include "support/blas.h"
 
-namespace qlapack {
-namespace fortran {
-
-template <class T>
-using GetriCall = void(const int*, T*, const int*, const int*, T*, const int*, int*);
-QLAPACK_FORTRAN_ALIKE(getri, GetriCall)
-QLAPACK_FORTRAN_ALIKE(potri, PotrfCall)
-
-}  // namespace fortran
-
-namespace bench {
+namespace qlapack::bench {
 namespace {
 
 /// How well the inverse solves a system.
@@ -44,7 +35,8 @@ class Getri : public Experiment {
  private:
   void Invert(T* work, int count) {
     int info = 0;
-    fortran::getri<T>(&n_, inverse_.data(), &n_, pivots_.data(), work, &count, &info);
+    PerPrecision<T>(sgetri_, dgetri_, cgetri_, zgetri_)(&n_, inverse_.data(), &n_, pivots_.data(),
+                                                        work, &count, &info);
   }
 
   int n_;
@@ -66,7 +58,7 @@ class Potri : public Experiment {
   void Prepare() override { inverse_ = factor_; }
   void Call() override {
     int info = 0;
-    fortran::potri<T>("L", &n_, inverse_.data(), &n_, &info, 1);
+    PerPrecision<T>(spotri_, dpotri_, cpotri_, zpotri_)("L", &n_, inverse_.data(), &n_, &info);
   }
   double Residual() const override {
     std::vector<T> inverse = inverse_;
@@ -90,5 +82,4 @@ const Register<Getri> getri("getri", {500, 2000, 5000});
 const Register<Potri> potri("potri", {500, 2000, 5000});
 
 }  // namespace
-}  // namespace bench
-}  // namespace qlapack
+}  // namespace qlapack::bench

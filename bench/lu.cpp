@@ -1,17 +1,9 @@
 #include "experiment.h"
-#include "frame/lapack.h"
+#include "qlapack.h"
 #include "residual.h"
+#include "support/blas.h"
 
-namespace qlapack {
-namespace fortran {
-
-template <class T>
-using GesvCall = void(const int*, const int*, T*, const int*, int*, T*, const int*, int*);
-QLAPACK_FORTRAN_ALIKE(gesv, GesvCall)
-
-}  // namespace fortran
-
-namespace bench {
+namespace qlapack::bench {
 namespace {
 
 template <class T>
@@ -27,7 +19,8 @@ class Gesv : public Experiment {
   void Call() override {
     const int one = 1;
     int info = 0;
-    fortran::gesv<T>(&n_, &one, factors_.data(), &n_, pivots_.data(), x_.data(), &n_, &info);
+    PerPrecision<T>(sgesv_, dgesv_, cgesv_, zgesv_)(&n_, &one, factors_.data(), &n_, pivots_.data(),
+                                                    x_.data(), &n_, &info);
   }
   double Residual() const override { return SolveResidual(n_, a_, x_, b_); }
   double GigaFlops() const override { return GigaFlopsOf<T>(1.0 * n_ * n_ * n_ / 3); }
@@ -99,5 +92,4 @@ const Register<Getrf> getrf("getrf", {500, 2000, 5000});
 const Register<TallGetrf> tallGetrf("getrf-tall", {50, 200, 800});
 
 }  // namespace
-}  // namespace bench
-}  // namespace qlapack
+}  // namespace qlapack::bench

@@ -1,16 +1,8 @@
 #include "experiment.h"
-#include "frame/reference.h"
+#include "qlapack.h"
+#include "support/blas.h"
 
-namespace qlapack {
-namespace fortran {
-
-template <class T>
-using GeqrfCall = void(const int*, const int*, T*, const int*, T*, T*, const int*, int*);
-QLAPACK_FORTRAN_ALIKE(geqrf, GeqrfCall)
-
-}  // namespace fortran
-
-namespace bench {
+namespace qlapack::bench {
 namespace {
 
 /// The reflectors of a square matrix.
@@ -21,7 +13,8 @@ class WithReflectors : public Experiment {
       : n_(n), reflectors_(RandomNumbers<T>(std::int64_t{n} * n)), tau_(n), work_(64 * n) {
     const int size = work_.size();
     int info = 0;
-    fortran::geqrf<T>(&n_, &n_, reflectors_.data(), &n_, tau_.data(), work_.data(), &size, &info);
+    PerPrecision<T>(sgeqrf_, dgeqrf_, cgeqrf_, zgeqrf_)(&n_, &n_, reflectors_.data(), &n_,
+                                                        tau_.data(), work_.data(), &size, &info);
     int most = 0;
     for (const int needed : {OrgqrWorkspace(), OrmqrWorkspace()}) most = std::max(most, needed);
     work_.resize(most);
@@ -104,5 +97,4 @@ const Register<Orgqr> orgqr("orgqr", {500, 2000, 5000});
 const Register<Ormqr> ormqr("ormqr", {500, 2000, 5000});
 
 }  // namespace
-}  // namespace bench
-}  // namespace qlapack
+}  // namespace qlapack::bench

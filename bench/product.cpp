@@ -3,8 +3,8 @@
 #include <dlfcn.h>
 
 #include "experiment.h"
-#include "frame/blas.h"
 #include "gemm/gemm.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 namespace {

@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "experiment.h"
-#include "frame/blas.h"
 #include "qlapack.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 namespace {

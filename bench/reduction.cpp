@@ -1,7 +1,7 @@
 #include <limits>
 
 #include "experiment.h"
-#include "frame/lapack.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 namespace {

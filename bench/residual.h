@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "experiment.h"
-#include "frame/blas.h"
+#include "support/blas.h"
 
 namespace qlapack::bench {
 

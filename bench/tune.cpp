@@ -7,7 +7,6 @@
 #include <map>
 
 #include "experiment.h"
-#include "frame/lapack.h"
 #include "lapack/cholesky/potrf.h"
 #include "lapack/lu/getrf.h"
 #include "lapack/orthogonal/orthogonal.h"
@@ -15,6 +14,7 @@
 #include "lapack/reduction/sytrd.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
+#include "support/blas.h"
 #include "tiles/inverse.h"
 #include "timing.h"
 

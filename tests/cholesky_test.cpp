@@ -10,6 +10,7 @@
 #include "lapack/cholesky/potrf_tuning.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"

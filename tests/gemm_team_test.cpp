@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "frame/blas.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 

@@ -5,9 +5,9 @@
 #include <bit>
 #include <limits>
 
-#include "frame/lapack.h"
 #include "lapack/lu/getrf2.h"
 #include "lapack/lu/getrf_tuning.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"

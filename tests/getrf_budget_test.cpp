@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 

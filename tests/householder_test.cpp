@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "frame/blas.h"
+#include "frame/lapack.h"
 #include "householder/block_reflector.h"
 #include "householder/panel.h"
 #include "householder/reflector_panels.h"

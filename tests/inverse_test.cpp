@@ -8,6 +8,7 @@
 #include "frame/reference.h"
 #include "lapack/lu/getri_tuning.h"
 #include "qlapack.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"

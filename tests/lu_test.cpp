@@ -12,6 +12,7 @@
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
 #include "qlapack.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"

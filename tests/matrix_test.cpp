@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "frame/lapack.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 

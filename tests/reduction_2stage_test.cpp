@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "frame/lapack.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "qlapack.h"
+#include "support/blas.h"
 #include "support/eigenpairs.h"
 #include "support/matrices.h"
 #include "support/reports.h"

@@ -9,6 +9,7 @@
 #include "frame/reference.h"
 #include "lapack/reduction/sytrd.h"
 #include "qlapack.h"
+#include "support/blas.h"
 #include "support/eigenpairs.h"
 #include "support/matrices.h"
 #include "support/reports.h"

@@ -6,9 +6,9 @@
 #include <map>
 #include <string>
 
-#include "frame/lapack.h"
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev_values.h"
+#include "support/blas.h"
 #include "support/eigenpairs.h"
 #include "support/reports.h"
 #include "support/settings.h"

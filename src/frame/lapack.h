@@ -3,65 +3,45 @@
 // program that brings its own definition gets it called.
 #pragma once
 
-#include "frame/blas.h"
+#include "frame/fortran.h"
+#include "frame/options.h"
 
 namespace qlapack {
 namespace fortran {
 
 extern "C" void xerbla_(const char* name, const int* position, Length nameLength);
 
+inline const char* Letter(const Op& op) { return reinterpret_cast<const char*>(&op); }
+inline const char* Letter(const Side& side) { return reinterpret_cast<const char*>(&side); }
+inline const char* Letter(const Triangle& part) { return reinterpret_cast<const char*>(&part); }
+inline const char* Letter(const Diagonal& kind) { return reinterpret_cast<const char*>(&kind); }
+
 // clang-format off
 template <class T> using GetrfCall = void(const int*, const int*, T*, const int*, int*, int*);
 template <class T> using PotrfCall = void(const char*, const int*, T*, const int*, int*, Length);
 template <class T> using SteqrCall = void(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*, Length);
-template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
-template <class T> using SterfCall = void(const int*, Real<T>*, Real<T>*, int*);
 template <class T> using StedcCall = void(const char*, const int*, Real<T>*, Real<T>*, Real<T>*, const int*, Real<T>*, const int*, int*, const int*, int*, Length);
 template <class T> using SytrdCall = void(const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, int*, Length);
 template <class T> using Sytrd2StageCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, T*, const int*, int*, Length, Length);
-template <class T> using OrgtrCall = void(const char*, const int*, T*, const int*, const T*, T*, const int*, int*, Length);
 template <class T> using OrgqrCall = void(const int*, const int*, const int*, T*, const int*, const T*, T*, const int*, int*);
 template <class T> using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
-template <class T> using OrmtrCall = void(const char*, const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length, Length);
 // clang-format on
 
 QLAPACK_FORTRAN_ALIKE(getrf, GetrfCall)
-QLAPACK_FORTRAN_ALIKE(getrf2, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf, PotrfCall)
-QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
-QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
 QLAPACK_FORTRAN_ALIKE(steqr, SteqrCall)
-QLAPACK_FORTRAN(sterf, SterfCall, ssterf, dsterf, ssterf, dsterf)
 QLAPACK_FORTRAN(stedc, StedcCall, sstedc, dstedc, sstedc, dstedc)
 QLAPACK_FORTRAN(sytrd, SytrdCall, ssytrd, dsytrd, chetrd, zhetrd)
 QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage,
                 zhetrd_2stage)
-QLAPACK_FORTRAN(orgtr, OrgtrCall, sorgtr, dorgtr, cungtr, zungtr)
 QLAPACK_FORTRAN(orgqr, OrgqrCall, sorgqr, dorgqr, cungqr, zungqr)
 QLAPACK_FORTRAN(orgql, OrgqrCall, sorgql, dorgql, cungql, zungql)
 QLAPACK_FORTRAN(ormqr, OrmqrCall, sormqr, dormqr, cunmqr, zunmqr)
 QLAPACK_FORTRAN(ormql, OrmqrCall, sormql, dormql, cunmql, zunmql)
-QLAPACK_FORTRAN(ormtr, OrmtrCall, sormtr, dormtr, cunmtr, zunmtr)
 
 }  // namespace fortran
 
 namespace lapack {
-
-/// P L U of a general matrix, by the exported routine. Returns INFO.
-template <class T>
-int Getrf(int m, int n, T* a, int lda, int* ipiv) {
-  int info = 0;
-  fortran::getrf<T>(&m, &n, a, &lda, ipiv, &info);
-  return info;
-}
-
-/// P L U of a panel by the recursive reference algorithm, on the calling thread. Returns INFO.
-template <class T>
-int Getrf2(int m, int n, T* a, int lda, int* ipiv) {
-  int info = 0;
-  fortran::getrf2<T>(&m, &n, a, &lda, ipiv, &info);
-  return info;
-}
 
 /// The Cholesky factor of a positive definite matrix, by the exported routine. Returns INFO.
 template <class T>
@@ -69,20 +49,6 @@ int Potrf(Triangle triangle, int n, T* a, int lda) {
   int info = 0;
   fortran::potrf<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
   return info;
-}
-
-/// The same by the recursive reference algorithm, on the calling thread.
-template <class T>
-int Potrf2(Triangle triangle, int n, T* a, int lda) {
-  int info = 0;
-  fortran::potrf2<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
-  return info;
-}
-
-/// The row interchanges of the LAPACK that the process has loaded, which may use threads.
-template <class T>
-void Laswp(int n, T* a, int lda, int k1, int k2, const int* ipiv, int incx) {
-  fortran::laswp<T>(&n, a, &lda, &k1, &k2, ipiv, &incx);
 }
 
 /// T = Q^H A Q of a Hermitian matrix, with d the diagonal of T and e what is beside it. A triangle
@@ -109,14 +75,6 @@ template <class T>
 void Orgqr(int m, int n, int k, T* a, int lda, const T* tau, T* work, int lwork) {
   int info = 0;
   fortran::orgqr<T>(&m, &n, &k, a, &lda, tau, work, &lwork, &info);
-}
-
-/// The eigenvalues of a tridiagonal matrix, in ascending order. Returns INFO.
-template <class R>
-int Sterf(int n, R* d, R* e) {
-  int info = 0;
-  fortran::sterf<R>(&n, d, e, &info);
-  return info;
 }
 
 /// The eigenvalues and vectors of a tridiagonal matrix by the reference divide and conquer. Takes

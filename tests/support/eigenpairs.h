@@ -8,7 +8,7 @@
 #include <limits>
 #include <vector>
 
-#include "frame/blas.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 
 namespace qlapack {
