@@ -41,7 +41,8 @@ void Xerbla(const char* name, const int* code, int nameLength);
 
 // ---- barriers --------------------------------------------------------------------------------
 
-/// Room for one barrier, provided by whoever opens the parallel region.
+/// Room for one barrier, provided by whoever opens the parallel region. It is enough for those that
+/// a program may bring, too.
 struct alignas(128) TeamBarrierArea {
   unsigned char bytes[4352];
 };
