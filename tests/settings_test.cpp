@@ -64,6 +64,11 @@ TEST(Settings, AnOptionOutOfRangeActsAsItsDefault) {
   EXPECT_EQ(OrvGetCfmaAccelerationOption(), 0);
 }
 
+TEST(Settings, LettersAreTheSameInEitherCase) {
+  EXPECT_TRUE(Lsame("U", "U") && Lsame("upper", "U") && Lsame("L", "l"));
+  EXPECT_FALSE(Lsame("U", "L") || Lsame("@", "`") || Lsame("1", "Q"));
+}
+
 TEST(Memory, GivesAlignedBlocksOrNull) {
   const auto allocate = ORIGINAL(OrvAllocate);
   const auto release = ORIGINAL(OrvTypedFree);

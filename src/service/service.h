@@ -32,6 +32,9 @@ void OrvTypedFree(void* block);
 int OrvGetCfmaAccelerationOption();
 void OrvSetCfmaAccelerationOption(int option);
 
+/// 1 when two options begin with the same letter, in either case, else 0.
+int Lsame(const char* option, const char* letter);
+
 /// Prints one complete message, with a line end if it has none.
 void OrvInform(const char* text);
 

@@ -42,3 +42,8 @@ void OrvSetThreadUsingPolicy(int value) {
 int OrvGetCfmaAccelerationOption() { return cfmaAcceleration; }
 
 void OrvSetCfmaAccelerationOption(int option) { cfmaAcceleration = option == 1; }
+
+int Lsame(const char* option, const char* letter) {
+  const auto capital = [](char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; };
+  return capital(*option) == capital(*letter);
+}
