@@ -68,6 +68,11 @@ TYPED_TEST(Reflector, ComesFromTheSumOfSquaresToo) {
   EXPECT_LE(std::abs(tau - Larfg(9, x[0], &x[1], 1)), 1e-6);
   EXPECT_LE(std::abs(beta - x[0]), 1e-6);
   EXPECT_LE(std::abs(scale * first - x[1]), 1e-6);
+
+  const auto identity = LarfgFromNormSq(TypeParam(-3), Real<TypeParam>(0));
+  EXPECT_EQ(identity.beta, TypeParam(-3));
+  EXPECT_EQ(identity.tau, TypeParam(0));
+  EXPECT_EQ(identity.scale, TypeParam(0));
 }
 
 }  // namespace

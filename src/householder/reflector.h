@@ -20,8 +20,8 @@ struct ReflectorScalars {
   T scale;  ///< turns x into that of v
 };
 
-/// The same without touching x, from the sum of its squares. The sum has to be a normal number: one
-/// that was rounded on the way to zero or infinity says nothing about x.
+/// The same without touching x, from the sum of its squares. That has to be exactly 0 or a normal
+/// number: one that was rounded on the way to zero or infinity says nothing about x.
 template <class T>
 ReflectorScalars<T> LarfgFromNormSq(T alpha, Real<T> sumOfSquares);
 
