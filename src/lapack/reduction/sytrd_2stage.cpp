@@ -162,58 +162,77 @@ void Sytrd2Stage(const Arguments<T>& x) {
   *x.work = WorkspaceAnswer<T>(best.work);
 }
 
+/// What both stages work with.
+template <class T>
+struct TwoStageMemory {
+  TwoStageMemory(int n, const TwoStagePlan& plan, bool wantsQ, bool mayUseA)
+      : graph(n, plan.band, plan.stepsOfPart),
+        needsStore(wantsQ && !mayUseA),
+        store(needsStore ? AllocateBuffer<T>(std::int64_t{n} * n) : nullptr),
+        band(AllocateZeroed<T>(BandMatrix<T>::Room(n, plan.band))),
+        length(std::max(
+            {RoomForBand<T>(n, plan.band, plan.threads),
+             RoomToChase<T>(plan.band, graph, plan.threads),
+             wantsQ ? RoomForSweeps<T>(n, plan.band, plan.sweepsOfReflector, plan.threads) : 0})),
+        room(AllocateBuffer<T>(length)) {}
+
+  /// The message that says which memory is missing; NULL when the work can begin.
+  const char* Fault() const {
+    if (!graph.IsAllocated()) {
+      return "SYTRD_2STAGE_ORV_THREAD: memory allocation or initialization of SB2ST DAG failed. "
+             "Fallback to SYTRD.";
+    }
+    if (needsStore && !store) {
+      return "SYTRD_2STAGE_ORV_THREAD U: not enough memory, fallback SYTRD";
+    }
+    if (!band || !room) {
+      return "SYTRD_2STAGE_ORV_THREAD: memory allocation of special arrays for 2nd stage failed. "
+             "Fallback to SYTRD.";
+    }
+    return nullptr;
+  }
+
+  Sb2stDag graph;
+  const bool needsStore;
+  const Buffer<T> store;  ///< for the second stage's reflectors, unless they may lie in A
+  const Buffer<T> band;
+  const std::int64_t length;
+  const Buffer<T> room;
+};
+
 }  // namespace
 
 template <class T>
 bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
-                       T* q, bool mayUseA, const TwoStagePlan& plan) {
-  const auto [threads, band, stepsOfPart, _] = plan;
+                       T* q, bool mayUseA, const TwoStagePlan& wanted) {
   // Wider groups would apply reflectors with rows in common in the wrong order.
-  const int sweepsOfReflector = std::min(plan.sweepsOfReflector, band);
-
-  Sb2stDag graph(n, band, stepsOfPart);
-  if (!graph.IsAllocated()) {
-    OrvInform(
-        "SYTRD_2STAGE_ORV_THREAD: memory allocation or initialization of SB2ST DAG failed. "
-        "Fallback to SYTRD.");
+  TwoStagePlan plan = wanted;
+  plan.sweepsOfReflector = std::min(plan.sweepsOfReflector, plan.band);
+  const int threads = plan.threads, band = plan.band;
+  TwoStageMemory<T> memory(n, plan, q != nullptr, mayUseA);
+  if (const char* const fault = memory.Fault()) {
+    OrvInform(fault);
     return false;
   }
-  const bool needsStore = q != nullptr && !mayUseA;
-  const Buffer<T> store = needsStore ? AllocateBuffer<T>(std::int64_t{n} * n) : nullptr;
-  if (needsStore && !store) {
-    OrvInform("SYTRD_2STAGE_ORV_THREAD U: not enough memory, fallback SYTRD");
-    return false;
-  }
-  const std::int64_t length =
-      std::max({RoomForBand<T>(n, band, threads), RoomToChase<T>(band, graph, threads),
-                q == nullptr ? 0 : RoomForSweeps<T>(n, band, sweepsOfReflector, threads)});
-  const Buffer<T> bandRoom = AllocateZeroed<T>(BandMatrix<T>::Room(n, band));
-  const Buffer<T> room = bandRoom ? AllocateBuffer<T>(length) : nullptr;
-  if (!room) {
-    OrvInform(
-        "SYTRD_2STAGE_ORV_THREAD: memory allocation of special arrays for 2nd stage failed. "
-        "Fallback to SYTRD.");
-    return false;
-  }
+  T* const room = memory.room.get();
 
   // 1. A = Q1 B Q1^H with a band matrix B.
   const View<T> stored = {a, n, n, lda};
-  const BandMatrix<T> b(n, band, bandRoom.get());
-  ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads,
-               room.get());
-  if (q != nullptr) FormFirstFactor(n, band, q, tau, room.get(), length, threads);
+  const BandMatrix<T> b(n, band, memory.band.get());
+  ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads, room);
+  if (q != nullptr) FormFirstFactor(n, band, q, tau, room, memory.length, threads);
 
   // 2. B = Q2 T Q2^H.
   const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
                                         : mayUseA    ? SweepReflectors<T>{a, lda}
-                                                     : SweepReflectors<T>{store.get(), n};
-  ChaseBulges(b, graph, threads, reflectors, room.get());
+                                                     : SweepReflectors<T>{memory.store.get(), n};
+  ChaseBulges(b, memory.graph, threads, reflectors, room);
   for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i));
   for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i));
 
   // 3. Q = Q1 Q2.
   if (q != nullptr) {
-    MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, sweepsOfReflector, threads, room.get());
+    MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, plan.sweepsOfReflector, threads, room);
   }
   return true;
 }
