@@ -1,10 +1,11 @@
-#include "frame/tuning.h"
+#include "frame/tuning_tables.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
 #include <vector>
 
+#include "frame/tuning.h"
 #include "support/probes.h"
 
 namespace qlapack {

@@ -183,7 +183,7 @@ class Chase {
       });
     }
     T numbers[kAtOnce<T>];
-    std::transform(v, v + kAtOnce<T>, numbers, [&](T x) { return x * wOnNext; });
+    std::transform(v, v + kAtOnce<T>, numbers, [&](T element) { return element * wOnNext; });
     Unroll<kVectors>([&](auto vector) { products[vector].AddTo(numbers); });
     AddTwoProducts(rows_, b, a_.Stride(), w_, ConjugateFactors<T>(1, v), next_,
                    ConjugateFactors<T>(-Conj(tauOfNext), numbers));

@@ -158,8 +158,8 @@ State RunInChunks(const Recurrence& recurrence, const ChunkRecords<Recurrence, S
     const int member = team.rank, members = team.members;
     const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
     const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
-    const auto chunk = [&](std::int64_t round, int member) {
-      return Share(recurrence.Steps(), rounds * members, round * members + member);
+    const auto chunk = [&](std::int64_t round, int i) {
+      return Share(recurrence.Steps(), rounds * members, round * members + i);
     };
     for (std::int64_t round = 0; round < rounds; ++round) {
       const Range range = chunk(round, member);

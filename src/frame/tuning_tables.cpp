@@ -1,10 +1,11 @@
-#include "frame/tuning.h"
+#include "frame/tuning_tables.h"
 
 #include <algorithm>
 #include <initializer_list>
 #include <string>
 #include <string_view>
 
+#include "frame/tuning.h"
 #include "service/service.h"
 
 namespace qlapack {
@@ -38,12 +39,6 @@ Entry LookUp(std::string_view name, const Entry* table, std::initializer_list<Ke
 }
 
 }  // namespace
-
-std::size_t ThresholdIndex(const int* thresholds, std::size_t count, int key) {
-  std::size_t bucket = 0;
-  while (bucket + 1 < count && key > thresholds[bucket]) ++bucket;
-  return bucket;
-}
 
 std::uint32_t GetOptimalSquare(const std::uint32_t* table, std::size_t count1, std::size_t count2,
                                const int* list1, const int* list2, int key1, int key2) {
