@@ -1,4 +1,5 @@
-// The benchmark and the demonstration: this library beside others, on the same BLAS, in one run.
+// The benchmark and the demonstration: this library beside others, which share one BLAS, in one
+// run.
 
 #include <omp.h>
 
@@ -84,7 +85,7 @@ constexpr Shown kDemonstration[] = {
 
 void Demonstrate() {
   const int threads = omp_get_max_threads();
-  std::printf("\n%d threads, the same BLAS for both\n\n", threads);
+  std::printf("\n%d threads, the reference LAPACK on the installed BLAS\n\n", threads);
   std::printf("%-56s %9s %10s %7s %19s\n", "computed", "this", "reference", "faster", "residuals");
   for (const Shown& shown : kDemonstration) {
     const Case what = {shown.routine, shown.size, threads};

@@ -1,5 +1,5 @@
 // Measures one experiment with one LAPACK library, in a process of its own: so each library keeps
-// its symbols to itself, and all of them call the same BLAS.
+// its symbols to itself, and those that need a BLAS call the same one.
 #pragma once
 
 #include <optional>
