@@ -48,3 +48,4 @@ set_source_files_properties(${objects} PROPERTIES EXTERNAL_OBJECT ON GENERATED O
 add_library(qlapack-reference SHARED ${objects})
 set_target_properties(qlapack-reference PROPERTIES LINKER_LANGUAGE CXX)
 target_link_libraries(qlapack-reference PRIVATE qlapack-lapack)
+set_version(qlapack-reference)
