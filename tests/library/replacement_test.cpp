@@ -11,6 +11,8 @@ int solutions = 0;
 
 void dgetrf_(const int*, const int*, double*, const int*, int*, int* info) { *info = 7; }
 
+void dpotrf_(const char*, const int*, double*, const int*, int* info) { *info = 9; }
+
 void dptts2_(const int*, const int*, const double*, const double*, double*, const int*) {
   ++solutions;
 }
@@ -21,6 +23,14 @@ TEST(Gesv, CallsTheProgramsOwnGetrf) {
   int ipiv = 0, info = 0;
   dgesv_(&one, &one, &a, &one, &ipiv, &b, &one, &info);
   EXPECT_EQ(info, 7);
+}
+
+TEST(Ppsv, CallsTheProgramsOwnPotrf) {
+  const int one = 1;
+  double a = 1, b = 1;
+  int info = 0;
+  dppsv_("U", &one, &one, &a, &b, &one, &info);
+  EXPECT_EQ(info, 9);
 }
 
 TEST(Ptsv, CallsTheProgramsOwnPtts2) {

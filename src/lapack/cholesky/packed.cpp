@@ -10,21 +10,6 @@
 namespace qlapack {
 namespace {
 
-/// Calls copy(count, inPacked, inFull) for each column of the block: these elements lie one after
-/// the other, from these offsets on.
-template <class Copy>
-void ForEachPiece(Triangle triangle, std::int64_t n, std::int64_t lda, const Rectangle& block,
-                  Copy copy) {
-  const bool isUpper = triangle == Triangle::Upper;
-  const auto& [rows, columns] = block;
-  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
-    const std::int64_t begin = isUpper ? rows.begin : std::max(rows.begin, j);
-    const std::int64_t end = isUpper ? std::min(rows.end, j + 1) : rows.end;
-    const std::int64_t rowZero = (isUpper ? j * (j + 1) : j * (2 * n - j - 1)) / 2;
-    copy(end - begin, rowZero + begin, begin + j * lda);
-  }
-}
-
 int ThreadsToCopy(int n) {
   constexpr int kTooSmallToShare = 384;
   if (n <= kTooSmallToShare && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
@@ -32,16 +17,20 @@ int ThreadsToCopy(int n) {
   return n > kTooSmallToShare || n >= threads ? threads : 1;
 }
 
-/// Calls copy(block) for every column, on several threads. A thread takes columns in pairs, one
-/// from each end: together they are as long as any other pair.
+/// Calls copy(count, inPacked, inFull) for every column of a triangle: so many elements lie one
+/// after the other, from these offsets on. A thread takes columns in pairs, one from each end:
+/// together they are as long as any other pair.
 template <class Copy>
-void ForEachColumn(int n, Copy copy) {
+void ForEachColumn(const char* uplo, std::int64_t n, std::int64_t lda, Copy copy) {
+  const auto copyColumn = [&, isUpper = IsOneOf(uplo, "U")](std::int64_t j) {
+    isUpper ? copy(j + 1, j * (j + 1) / 2, j * lda)
+            : copy(n - j, j * (2 * n - j + 1) / 2, j * lda + j);
+  };
   OnWorkers(ThreadsToCopy(n), [&](int member, int members) {
     const Range pairs = Share((n + 1) / 2, members, member);
     for (std::int64_t j = pairs.begin; j < pairs.end; ++j) {
-      const std::int64_t partner = n - 1 - j;
-      copy({{0, n}, {j, j + 1}});
-      if (partner != j) copy({{0, n}, {partner, partner + 1}});
+      copyColumn(j);
+      if (n - 1 - j != j) copyColumn(n - 1 - j);
     }
   });
 }
@@ -49,27 +38,14 @@ void ForEachColumn(int n, Copy copy) {
 }  // namespace
 
 template <class T>
-void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Rectangle& block) {
-  ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
-    CopyElements(count, ap + inPacked, a + inFull);
-  });
-}
-
-template <class T>
-void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Rectangle& block) {
-  ForEachPiece(triangle, n, lda, block, [=](auto count, auto inPacked, auto inFull) {
-    CopyElements(count, a + inFull, ap + inPacked);
-  });
-}
-
-template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("TPTTR", info, {uplo, n, ap, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 5 : 0;
   });
   if (!isValid) return;
-  ForEachColumn(
-      *n, [&](const Rectangle& column) { UnpackBlock(TriangleOf(uplo), *n, ap, a, *lda, column); });
+  ForEachColumn(uplo, *n, *lda, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, ap + inPacked, a + inFull);
+  });
 }
 
 template <class T>
@@ -78,14 +54,13 @@ void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, in
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
   if (!isValid) return;
-  ForEachColumn(
-      *n, [&](const Rectangle& column) { PackBlock(TriangleOf(uplo), *n, a, *lda, ap, column); });
+  ForEachColumn(uplo, *n, *lda, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, a + inFull, ap + inPacked);
+  });
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                \
-  template void UnpackBlock(Triangle, int, const T*, T*, int, const Rectangle&); \
-  template void PackBlock(Triangle, int, const T*, int, T*, const Rectangle&);   \
-  template void Tpttr(const char*, const int*, const T*, T*, const int*, int*);  \
+#define QLAPACK_DEFINE(letter, T)                                               \
+  template void Tpttr(const char*, const int*, const T*, T*, const int*, int*); \
   template void Trttp(const char*, const int*, const T*, const int*, T*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -1,27 +1,15 @@
-// Conversion between packed and full storage of a triangle, for callers inside the library.
+// Conversion between packed and full storage of a triangle, for callers inside the library, on
+// several threads where that pays. Arguments and INFO are those of the LAPACK routines of the same
+// names.
 #pragma once
-
-#include "frame/options.h"
-#include "threads/threads.h"
 
 namespace qlapack {
 
-/// Some rows and columns of a matrix.
-struct Rectangle {
-  Range rows;
-  Range columns;
-};
-
-/// The elements of a triangle that lie in a block, from packed AP to A or back, on the calling
-/// thread.
-template <class T>
-void UnpackBlock(Triangle triangle, int n, const T* ap, T* a, int lda, const Rectangle& block);
-template <class T>
-void PackBlock(Triangle triangle, int n, const T* a, int lda, T* ap, const Rectangle& block);
-
-/// The whole triangle, on several threads where that pays: as LAPACK routines.
+/// Packed AP to the triangle of A; the other triangle stays as it is.
 template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info);
+
+/// The triangle of A to packed AP.
 template <class T>
 void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, int* info);
 

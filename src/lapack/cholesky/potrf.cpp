@@ -13,7 +13,6 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
-#include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrf_graph.h"
 #include "lapack/cholesky/potrf_tile.h"
 #include "lapack/cholesky/potrf_tuning.h"
@@ -44,36 +43,6 @@ int Run(const PotrfTask& task, const UpperTiles<T>& a) {
   return 0;
 }
 
-/// Factors the matrix. First of all it calls read(block) for each tile, and last write(block),
-/// while the tile is in the cache: so a matrix that is stored otherwise can come and go.
-template <class T, class Read, class Write>
-int Factor(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan, Read read, Write write) {
-  const auto factorAlone = [&] {
-    const Rectangle all = {{0, n}, {0, n}};
-    read(all);
-    const int info = FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
-    write(all);
-    return info;
-  };
-  if (plan.threads == 1) return factorAlone();
-
-  int info = 0;
-  const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
-  PotrfTaskDag graph(tiles.Blocks());
-  if (!graph.IsAllocated()) return factorAlone();
-  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
-    const Range i = tiles.Lines(task.i), j = tiles.Lines(task.j);
-    const Rectangle tile = triangle == Triangle::Upper ? Rectangle{i, j} : Rectangle{j, i};
-    if (task.k == 0) read(tile);
-    const int failed = Run(task, tiles);
-    if (task.k == task.i) write(tile);
-    if (failed == 0) return;
-    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
-    graph.Fail(task);
-  });
-  return info;
-}
-
 template <class T>
 PotrfPlan PlanPotrf(int n) {
   const ThreadBudget budget = AskThreadBudget();
@@ -94,23 +63,28 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
 
 template <class T>
 int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan) {
-  const auto leave = [](const Rectangle&) {};
-  return Factor(triangle, n, a, lda, plan, leave, leave);
-}
+  const auto factorAlone = [&] {
+    return FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
+  };
+  if (plan.threads == 1) return factorAlone();
 
-template <class T>
-int PotrfPacked(Triangle triangle, int n, T* ap, T* a, int lda) {
-  return Factor(
-      triangle, n, a, lda, PlanPotrf<T>(n),
-      [=](const Rectangle& block) { UnpackBlock(triangle, n, ap, a, lda, block); },
-      [=](const Rectangle& block) { PackBlock(triangle, n, a, lda, ap, block); });
+  int info = 0;
+  const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
+  PotrfTaskDag graph(tiles.Blocks());
+  if (!graph.IsAllocated()) return factorAlone();
+  WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
+    const int failed = Run(task, tiles);
+    if (failed == 0) return;
+    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
+    graph.Fail(task);
+  });
+  return info;
 }
 
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(letter, T)                                                        \
   template int qlapack::PotrfThreaded(Triangle, int, T*, int, const PotrfPlan&);         \
-  template int qlapack::PotrfPacked(Triangle, int, T*, T*, int);                         \
   void letter##potrf_(const char* uplo, const int* n, T* a, const int* lda, int* info) { \
     qlapack::Potrf(uplo, n, a, lda, info);                                               \
   }

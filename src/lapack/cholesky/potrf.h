@@ -14,9 +14,4 @@ struct PotrfPlan {
 template <class T>
 int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan);
 
-/// The same for a packed matrix, on as many threads as suit it. A is room for it in full storage,
-/// and keeps the factor, too.
-template <class T>
-int PotrfPacked(Triangle triangle, int n, T* ap, T* a, int lda);
-
 }  // namespace qlapack

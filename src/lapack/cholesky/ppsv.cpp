@@ -6,7 +6,7 @@
 #include "frame/buffer.h"
 #include "frame/reference.h"
 #include "frame/units.h"
-#include "lapack/cholesky/potrf.h"
+#include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
 
@@ -27,9 +27,11 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
     fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     return;
   }
-  const Triangle triangle = TriangleOf(uplo);
-  *info = PotrfPacked(triangle, *n, ap, full.get(), ld);
+  int unused = 0;  // The conversions can't fail.
+  Tpttr(uplo, n, ap, full.get(), &ld, &unused);
+  *info = lapack::Potrf(TriangleOf(uplo), *n, full.get(), ld);
   if (*info == 0) Potrs(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
+  Trttp(uplo, n, full.get(), &ld, ap, &unused);
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "threads/threads.h"
 #include "tiles/view.h"
 
 namespace qlapack {
@@ -16,8 +15,6 @@ class UpperTiles {
       : a_{a, n, n, lda, triangle == Triangle::Lower}, nb_(nb) {}
 
   int Blocks() const { return (a_.rows + nb_ - 1) / nb_; }
-  /// The rows of block row i, which are the columns of block column i.
-  Range Lines(std::int64_t i) const { return {i * nb_, i * nb_ + Order(i)}; }
   int Order(int i) const { return std::min(nb_, a_.rows - i * nb_); }
 
   View<T> At(int i, int j) const { return At(i, 1, j); }
