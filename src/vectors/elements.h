@@ -20,31 +20,39 @@ namespace qlapack {
 #if defined(__ARM_FEATURE_COMPLEX)
 inline constexpr bool kMultipliesPairs = true;
 
-/// sum + Re(a) b + i Im(a) b for pairs, or with the conjugate of a. Each term is rounded for
-/// itself.
-template <bool ConjugateA = false>
-Wide<float> FmaOfPairs(Wide<float> a, Wide<float> b, Wide<float> sum) {
-  sum = vcmlaq_f32(sum, a, b);
-  return ConjugateA ? vcmlaq_rot270_f32(sum, a, b) : vcmlaq_rot90_f32(sum, a, b);
+// Each term of a product is rounded for itself.
+
+/// sum + conj(a) b for pairs.
+inline Wide<float> AddAdjointProduct(Wide<float> a, Wide<float> b, Wide<float> sum) {
+  return vcmlaq_rot270_f32(vcmlaq_f32(sum, a, b), a, b);
 }
-template <bool ConjugateA = false>
-Wide<double> FmaOfPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
-  sum = vcmlaq_f64(sum, a, b);
-  return ConjugateA ? vcmlaq_rot270_f64(sum, a, b) : vcmlaq_rot90_f64(sum, a, b);
+inline Wide<double> AddAdjointProduct(Wide<double> a, Wide<double> b, Wide<double> sum) {
+  return vcmlaq_rot270_f64(vcmlaq_f64(sum, a, b), a, b);
 }
-/// a b
-inline Wide<float> MultiplyPairs(Wide<float> a, Wide<float> b) {
-  return vcmlaq_rot90_f32(vtrn1q_f32(a, a) * b, a, b);
+
+// A factor f is the first pair of its vector: the processor takes it from there for all others.
+
+/// sum + f x
+inline Wide<float> AddMultiple(Wide<float> f, Wide<float> x, Wide<float> sum) {
+  return vcmlaq_rot90_laneq_f32(vcmlaq_laneq_f32(sum, x, f, 0), x, f, 0);
 }
-inline Wide<double> MultiplyPairs(Wide<double> a, Wide<double> b) {
-  return vcmlaq_rot90_f64(vtrn1q_f64(a, a) * b, a, b);
+inline Wide<double> AddMultiple(Wide<double> f, Wide<double> x, Wide<double> sum) {
+  return vcmlaq_rot90_f64(vcmlaq_f64(sum, x, f), x, f);
 }
-/// sum - a b
-inline Wide<float> SubtractPairs(Wide<float> a, Wide<float> b, Wide<float> sum) {
-  return vcmlaq_rot270_f32(vcmlaq_rot180_f32(sum, a, b), a, b);
+/// sum - f x
+inline Wide<float> SubtractMultiple(Wide<float> f, Wide<float> x, Wide<float> sum) {
+  return vcmlaq_rot270_laneq_f32(vcmlaq_rot180_laneq_f32(sum, x, f, 0), x, f, 0);
 }
-inline Wide<double> SubtractPairs(Wide<double> a, Wide<double> b, Wide<double> sum) {
-  return vcmlaq_rot270_f64(vcmlaq_rot180_f64(sum, a, b), a, b);
+inline Wide<double> SubtractMultiple(Wide<double> f, Wide<double> x, Wide<double> sum) {
+  return vcmlaq_rot270_f64(vcmlaq_rot180_f64(sum, x, f), x, f);
+}
+/// f x
+inline Wide<float> Multiple(Wide<float> f, Wide<float> x) {
+  const Wide<float> copies = Shuffle<float>(f, f, [](int lane) { return lane % 2; });
+  return vcmlaq_rot90_f32(vmulq_laneq_f32(x, f, 0), copies, x);
+}
+inline Wide<double> Multiple(Wide<double> f, Wide<double> x) {
+  return vcmlaq_rot90_f64(vmulq_laneq_f64(x, f, 0), f, x);
 }
 #else
 inline constexpr bool kMultipliesPairs = false;
@@ -164,7 +172,7 @@ struct Factor {
     } else if constexpr (std::is_same_v<T, std::complex<float>>) {
       double pair;  // moved as one number
       std::memcpy(&pair, &factor, sizeof pair);
-      parts[0] = reinterpret_cast<Wide<float>>(Broadcast(pair));
+      parts[0] = reinterpret_cast<Wide<float>>(Wide<double>{pair});
     } else if constexpr (kIsComplex<T>) {
       parts[0] = LoadElements(&factor);
     } else {
@@ -205,7 +213,7 @@ class Addend {
   /// sum + f x
   Wide<Real<T>> AddTo(Wide<Real<T>> sum, const Factor<T>& f) const {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      return FmaOfPairs(f.parts[0], parts_[0], sum);
+      return AddMultiple(f.parts[0], parts_[0], sum);
     } else {
       Unroll<kParts<T>>([&](auto i) { sum = Fma(parts_[i], f.parts[i], sum); });
       return sum;
@@ -214,7 +222,7 @@ class Addend {
   /// sum - f x
   Wide<Real<T>> SubtractFrom(Wide<Real<T>> sum, const Factor<T>& f) const {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      return SubtractPairs(f.parts[0], parts_[0], sum);
+      return SubtractMultiple(f.parts[0], parts_[0], sum);
     } else {
       Unroll<kParts<T>>([&](auto i) { sum = Fma(-parts_[i], f.parts[i], sum); });
       return sum;
@@ -223,7 +231,7 @@ class Addend {
   /// f x
   Wide<Real<T>> Times(const Factor<T>& f) const {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      return MultiplyPairs(f.parts[0], parts_[0]);
+      return Multiple(f.parts[0], parts_[0]);
     } else {
       Wide<Real<T>> product = parts_[0] * f.parts[0];
       if constexpr (kIsComplex<T>) product = Fma(parts_[1], f.parts[1], product);
@@ -244,7 +252,7 @@ class SumOfMultiples {
 
   void Add(Wide<Real<T>> a, const Factor<T>& f) {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      sums_[0] = FmaOfPairs(f.parts[0], a, sums_[0]);
+      sums_[0] = AddMultiple(f.parts[0], a, sums_[0]);
     } else {
       Unroll<kParts<T>>([&](auto i) { sums_[i] = Fma(a, f.parts[i], sums_[i]); });
     }
@@ -281,7 +289,7 @@ class DotProducts {
   template <int I>
   void Add(Wide<R> a, const Partner& x) {
     if constexpr (kIsComplex<T> && kMultipliesPairs) {
-      sums_[I] = FmaOfPairs<true>(a, x.parts[0], sums_[I]);
+      sums_[I] = AddAdjointProduct(a, x.parts[0], sums_[I]);
     } else {
       Unroll<kParts<T>>([&](auto part) {
         Wide<R>& sum = sums_[kParts<T> * I + part];
