@@ -14,6 +14,18 @@ struct GemmProduct {
   T alpha;
   T beta;
   int conjugation;  ///< as GemmKernelDispatch takes it
+
+  bool IsEmpty() const { return alpha == T(0) || a.depth == 0; }
+
+  /// What some steps add to C, where those before have done their part. Nothing may be packed.
+  GemmProduct Steps(Range steps) const {
+    GemmProduct some = *this;
+    some.a.data = a.At(0, steps.begin);
+    some.b.data = b.At(0, steps.begin);
+    some.a.depth = some.b.depth = steps.Count();
+    if (steps.begin > 0) some.beta = T(1);
+    return some;
+  }
 };
 
 /// Which elements of C are computed: in a triangle, those on the diagonal of C and on one side.

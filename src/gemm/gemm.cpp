@@ -1,10 +1,9 @@
 #include "gemm/gemm.h"
 
-#include <cmath>
 #include <string>
 
 #include "frame/lapack.h"
-#include "gemm/worker.h"
+#include "gemm/shared_product.h"
 
 namespace qlapack {
 namespace {
@@ -88,20 +87,6 @@ void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
   });
 }
 
-/// The rows and columns of parts in which `threads` threads take C: as square as the divisors
-/// allow.
-struct ThreadGrid {
-  int rows;
-  int columns;
-};
-
-ThreadGrid ThreadGridSplit(int threads, std::int64_t m, std::int64_t n) {
-  const double ideal = std::sqrt(static_cast<double>(m * threads / n));
-  int rows = static_cast<int>(std::clamp(ideal, 1.0, static_cast<double>(threads)));
-  while (threads % rows != 0) --rows;
-  return {rows, threads / rows};
-}
-
 }  // namespace
 
 template <class T>
@@ -109,16 +94,13 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
   const std::int64_t m = product.a.lines;
   const std::int64_t n = product.b.lines;
   const int threads = OrvGetMaxThreads();
-  if (m <= 31 || n <= 31 || threads <= 1) return GemmTeamWorker(product, {0, m}, {0, n});
-
-  const ThreadGrid grid = ThreadGridSplit(threads, m, n);
-  OnTeam(threads, [&](int member, int members) {
-    const Range mine = Share(threads, members, member);
-    for (std::int64_t part = mine.begin; part < mine.end; ++part) {
-      GemmTeamWorker(product, ShareInUnits(m, TileShape<T>::kRows, grid.rows, part % grid.rows),
-                     ShareInUnits(n, TileShape<T>::kUnitOfColumns, grid.columns, part / grid.rows));
+  if (m > 31 && n > 31 && threads > 1 && !product.IsEmpty()) {
+    const SharedProduct<T> shared(product, threads);
+    if (shared.IsAllocated()) {
+      return OnTeam(threads, [&](int member, int members) { shared.Work(member, members); });
     }
-  });
+  }
+  GemmTeamWorker(product, {0, m}, {0, n});
 }
 
 template <class T>

@@ -51,20 +51,27 @@ struct GemmBlocking {
   T* b;
 };
 
-template <class T>
+/// Computes a part of C in steps, each with a block of B. All that a step does to a block of rows
+/// is left to run(block, step, work), which may call work() or not.
+template <class T, class Run>
 void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns,
-                   const GemmBlocking<T>& blocking) {
+                   const GemmBlocking<T>& blocking, Run run) {
   const std::int64_t depth = product.a.depth;
+  int step = 0;
   for (std::int64_t j = columns.begin, nextJ; j < columns.end; j = nextJ) {
     nextJ = std::min({j + blocking.columns, (j / kPieceOfB + 1) * kPieceOfB, columns.end});
-    for (std::int64_t p = 0, nextP; p < depth; p = nextP) {
+    for (std::int64_t p = 0, nextP; p < depth; p = nextP, ++step) {
       nextP = std::min(p + GemmTraits<T>::kKc, depth);
-      const T* const b = PackedBlock(product.b, {j, nextJ}, {p, nextP}, blocking.b);
-      for (std::int64_t i = rows.begin, nextI; i < rows.end; i = nextI) {
+      const T* b = nullptr;
+      for (std::int64_t i = rows.begin, nextI, block = 0; i < rows.end; i = nextI, ++block) {
         nextI = std::min(i + blocking.rows, rows.end);
-        const T* const a = PackedBlock(product.a, {i, nextI}, {p, nextP}, blocking.a);
-        GemmKernelDispatch(product.conjugation, nextP - p, a, b, product.c + i + j * product.ldc,
-                           product.ldc, nextI - i, nextJ - j, product.alpha);
+        run(block, step, [&] {
+          if (p == 0) ScaleByBeta(product, {i, nextI}, {j, nextJ});
+          if (b == nullptr) b = PackedBlock(product.b, {j, nextJ}, {p, nextP}, blocking.b);
+          const T* const a = PackedBlock(product.a, {i, nextI}, {p, nextP}, blocking.a);
+          GemmKernelDispatch(product.conjugation, nextP - p, a, b, product.c + i + j * product.ldc,
+                             product.ldc, nextI - i, nextJ - j, product.alpha);
+        });
       }
     }
   }
@@ -122,19 +129,21 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
          1.0 * least * largest * product.a.depth <= kSmall;
 }
 
+/// Computes a part of C without packing.
+template <class T>
+void ComputeDirectly(const GemmProduct<T>& product, Range rows, Range columns) {
+  if (product.beta != T(0)) ScaleByBeta(product, rows, columns);
+  if constexpr (!std::is_same_v<T, Half>) MultiplyDirectly(product, rows, columns);
+}
+
 /// Computes a part of C on the calling thread.
 template <class T>
 void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   if (rows.Count() == 0 || columns.Count() == 0) return;
   const auto& a = product.a;
   const auto& b = product.b;
-  const bool isEmpty = product.alpha == T(0) || a.depth == 0;
-  const bool isDirect = !isEmpty && IsFasterDirectly(product, rows, columns);
-  if (!isDirect || product.beta != T(0)) ScaleByBeta(product, rows, columns);
-  if (isEmpty) return;
-  if constexpr (!std::is_same_v<T, Half>) {
-    if (isDirect) return MultiplyDirectly(product, rows, columns);
-  }
+  if (product.IsEmpty()) return ScaleByBeta(product, rows, columns);
+  if (IsFasterDirectly(product, rows, columns)) return ComputeDirectly(product, rows, columns);
 
   const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
   const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
@@ -155,7 +164,8 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
   WithStackRoom<T>([&](T* room) {
     T* const restOfRoom = room + bytesOfA / sizeof(T);
     GemmMacroLoop(product, rows, columns,
-                  {blockRows, blockColumns, room, largeB ? largeB.get() : restOfRoom});
+                  {blockRows, blockColumns, room, largeB ? largeB.get() : restOfRoom},
+                  [](std::int64_t, int, auto work) { work(); });
   });
 }
 
