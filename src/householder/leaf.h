@@ -25,7 +25,7 @@ class Leaf {
   explicit Leaf(bool needsT) : needsT_(needsT) {
     if (!needsT) return;
     std::fill_n(t_[0], kWidth * kRoom, T(0));
-    std::fill_n(minusAdjointOfT_[0], kWidth * kRoom, T(0));
+    std::fill_n(minusAdjointOfT_, kWidth * kRoom, T(0));
   }
 
   const T* ColumnOfT(int i) const { return t_[i]; }
@@ -54,10 +54,15 @@ class Leaf {
     return tau;
   }
 
+  /// Where the vector of V is that begins with V(i,j): those of the same rows lie side by side.
+  static constexpr std::int64_t PlaceInV(std::int64_t i, int j) {
+    return i * kWidth + j * kElements<T>;
+  }
+
   /// W := V^H C for some rows of V and of `Others` columns.
   template <int Others>
-  [[gnu::flatten]] static void Multiply(std::int64_t rows, const T* v, std::int64_t ldv, const T* c,
-                                        std::int64_t ldc, T* w) {
+  [[gnu::flatten]] static void Multiply(std::int64_t rows, const T* v, const T* c, std::int64_t ldc,
+                                        T* w) {
     DotProducts<T, kWidth> sums[Others];
     for (std::int64_t i = 0; i < rows; i += kElements<T>) {
       const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
@@ -66,7 +71,7 @@ class Leaf {
       }
       (std::make_integer_sequence<int, Others>());
       Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
-        const Wide<R> x = LoadElements(v + i + k * ldv);
+        const Wide<R> x = LoadElements(v + PlaceInV(i, k));
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           sums[j].template Add<k>(x, partners[j]);
         });
@@ -77,20 +82,20 @@ class Leaf {
 
   /// C := C - V T^H W for the same.
   template <int Others>
-  [[gnu::flatten]] void Subtract(std::int64_t rows, const T* v, std::int64_t ldv, const T* w, T* c,
+  [[gnu::flatten]] void Subtract(std::int64_t rows, const T* v, const T* w, T* c,
                                  std::int64_t ldc) const {
     alignas(64) T z[Others * kRoom] = {};
-    AddProduct<kRoom, Others>(kRoom, minusAdjointOfT_[0], kRoom, w, z, kRoom);
-    AddProduct<kRoom, Others>(rows, v, ldv, z, c, ldc);
+    AddProduct<Others>(kRoom, minusAdjointOfT_, w, z, kRoom);
+    AddProduct<Others>(rows, v, z, c, ldc);
   }
 
  private:
   /// C := C + V Z.
-  template <int LdZ, int Others>
-  [[gnu::always_inline]] static void AddProduct(std::int64_t rows, const T* v, std::int64_t ldv,
-                                                const T* z, T* c, std::int64_t ldc) {
+  template <int Others>
+  [[gnu::always_inline]] static void AddProduct(std::int64_t rows, const T* v, const T* z, T* c,
+                                                std::int64_t ldc) {
     const auto factors = [&]<int... I>(std::integer_sequence<int, I...>) {
-      return std::array{Factor<T>(z[I % kWidth + I / kWidth * LdZ])...};
+      return std::array{Factor<T>(z[I % kWidth + I / kWidth * kRoom])...};
     }
     (std::make_integer_sequence<int, kWidth * Others>());
     for (std::int64_t i = 0; i < rows; i += kElements<T>) {
@@ -99,7 +104,7 @@ class Leaf {
         sums[j] = LoadElements(c + i + j * ldc);
       });
       Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
-        const Addend<T> x(v + i + k * ldv);
+        const Addend<T> x(v + PlaceInV(i, k));
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           sums[j] = x.AddTo(sums[j], factors[j * kWidth + k]);
         });
@@ -130,13 +135,13 @@ class Leaf {
       StoreElements(t_[i] + part,
                     place == 0 ? AllElements<T>(tau) : Addend<T>(sum).Times(Factor<T>(-tau)));
     }
-    for (int j = 0; j <= i; ++j) minusAdjointOfT_[j][i] = -Conj(t_[i][j]);
+    const int lane = i % kElements<T>;
+    for (int j = 0; j <= i; ++j) minusAdjointOfT_[PlaceInV(i - lane, j) + lane] = -Conj(t_[i][j]);
   }
 
-  // By columns.
   const bool needsT_;
-  alignas(64) T t_[kWidth][kRoom];
-  alignas(64) T minusAdjointOfT_[kWidth][kRoom];
+  alignas(64) T t_[kWidth][kRoom];                 ///< by columns
+  alignas(64) T minusAdjointOfT_[kWidth * kRoom];  ///< like V
 };
 
 }  // namespace qlapack

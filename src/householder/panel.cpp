@@ -72,8 +72,7 @@ class Factorization {
              kLeafWidth * mine_.begin),
         rows_(a, mine_, own_),
         v_(own_ + kElements<T> * std::int64_t{a.columns}),
-        ldv_(RoundUpToOdd(mine_.Count(), kElements<T>)),
-        scales_(v_ + kLeafWidth * ldv_) {}
+        scales_(v_ + kLeafWidth * RoundUp(mine_.Count(), kElements<T>)) {}
 
   static std::int64_t Room(std::int64_t rows, int columns, int members) {
     return TeamSums<T>::Room(kSums<T>, members) + members * OwnRoom(columns) + kLeafWidth * rows;
@@ -145,15 +144,15 @@ class Factorization {
       T* const part = sums_.MyPart();
       rows_.AddUp(first, columns * kLeafRoom, part, [&](const RowPiece<T>& rows, T* sums) {
         ForEachTile(columns, [&](int l, auto width) {
-          Leaf<T>::template Multiply<width>(rows.Count(), VAt(rows), ldv_, rows.At(j + l), rows.ld,
+          Leaf<T>::template Multiply<width>(rows.Count(), VAt(rows), rows.At(j + l), rows.ld,
                                             sums + l * kLeafRoom);
         });
       });
       const T* const w = sums_.AddUp(columns * kLeafRoom);
       rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
         ForEachTile(columns, [&](int l, auto width) {
-          leaf.template Subtract<width>(rows.Count(), VAt(rows), ldv_, w + l * kLeafRoom,
-                                        rows.At(j + l), rows.ld);
+          leaf.template Subtract<width>(rows.Count(), VAt(rows), w + l * kLeafRoom, rows.At(j + l),
+                                        rows.ld);
         });
       });
     }
@@ -163,21 +162,23 @@ class Factorization {
   void WriteOutV(int first, int count) {
     rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
       for (int j = 0; j < kLeafWidth; ++j) {
-        T* const to = VAt(rows) + j * ldv_;
+        T* const to = VAt(rows);
         const T* const from = rows.At(first + j);
         const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
         std::int64_t i = 0;
         for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
           const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
-          StoreElements(to + i, below > 0    ? LoadElements(from + i)
-                                : below == 0 ? AllElements<T>(1)
-                                             : Wide<R>{});
+          StoreElements(to + Leaf<T>::PlaceInV(i, j), below > 0    ? LoadElements(from + i)
+                                                      : below == 0 ? AllElements<T>(1)
+                                                                   : Wide<R>{});
         }
-        for (; i < rows.Count(); i += kElements<T>) StoreElements(to + i, LoadElements(from + i));
+        for (; i < rows.Count(); i += kElements<T>) {
+          StoreElements(to + Leaf<T>::PlaceInV(i, j), LoadElements(from + i));
+        }
       }
     });
   }
-  T* VAt(const RowPiece<T>& rows) const { return v_ + rows.begin - mine_.begin; }
+  T* VAt(const RowPiece<T>& rows) const { return v_ + (rows.begin - mine_.begin) * kLeafWidth; }
 
   /// Multiplies columns that are very large or very small by powers of two: that changes nothing
   /// but the size of their part of R.
@@ -232,7 +233,6 @@ class Factorization {
   T* const own_;  ///< what this member needs of the room
   const MemberRows<T, kSums<T>> rows_;
   T* const v_;
-  const std::int64_t ldv_;
   T* const scales_;
   bool isEqualized_ = false;
 };
