@@ -28,8 +28,11 @@ struct DirectBlock {
 /// The sums that registers hold.
 template <class T>
 struct DirectShape {
-  static constexpr int kGroups = kVectorBytes == 16 ? 4 : sizeof(T) == 16 ? 2 : 3;
-  static constexpr int kColumns = kVectorBytes == 16 || kIsComplex<T> ? 4 : 8;
+  static constexpr int kGroups = kVectorBytes == 16                    ? 4
+                                 : kVectorBytes == 32 && kIsComplex<T> ? 1
+                                 : sizeof(T) == 16                     ? 2
+                                                                       : 3;
+  static constexpr int kColumns = kVectorBytes < 64 || kIsComplex<T> ? 4 : 8;
   static constexpr int kRows = kGroups * Rows<T>::kCount;
 };
 

@@ -12,14 +12,17 @@ namespace qlapack {
 /// The full tile: enough sums to keep the multiply-add units busy, and few enough for the
 /// registers. With vectors of 16 bytes that is one panel of A by one of B. With those of 64 bytes a
 /// tile spans more; with those of 32 bytes, of which there are only half as many, it may take half
-/// of a panel of B.
+/// of a panel of B, or one group of complex rows.
 template <class T>
 struct TileShape {
   static constexpr int kMr = GemmTraits<T>::kMr;
   static constexpr int kNr = GemmTraits<T>::kNr;
   static constexpr bool canBeThree =  // The sums of complex numbers take twice the registers.
       !kIsComplex<T> && 3 * Rows<T>::kCount % kMr == 0;
-  static constexpr int kGroups = kVectorBytes == 16 ? kMr / Rows<T>::kCount : canBeThree ? 3 : 2;
+  static constexpr int kGroups = kVectorBytes == 16                    ? kMr / Rows<T>::kCount
+                                 : canBeThree                          ? 3
+                                 : kVectorBytes == 32 && kIsComplex<T> ? 1
+                                                                       : 2;
   static constexpr int kColumns = kVectorBytes == 16 || kIsComplex<T> ? kNr
                                   : kVectorBytes == 32                ? 4
                                                                       : 8;
