@@ -96,6 +96,7 @@ void Demonstrate() {
     std::printf("%-56s %8.3fs %9.3fs %6.2fx %9.2g %9.2g\n", title.c_str(), own->seconds,
                 reference->seconds, reference->seconds / own->seconds, own->residual,
                 reference->residual);
+    std::fflush(stdout);
   }
   std::printf("\nresiduals in units of rounding: up to some tens is as good as it gets\n");
 }
