@@ -168,6 +168,20 @@ TYPED_TEST(Qr, FactorsSmallMatricesWithoutThreadsOrMemory) {
   }
 }
 
+// ?GGEV factors a matrix alone or with more columns beside it, and its eigenvalues should agree.
+TYPED_TEST(Qr, GivesSmallMatricesTheSameBitsWithMoreColumnsBesideThem) {
+  using T = TypeParam;
+  const Routine<T>& geqrf = kRoutines<T>[0];
+  for (int n = 1; n <= 10; ++n) {
+    const TestMatrix<T> wide = RandomMatrix<T>(n, n + 10, n);
+    TestMatrix<T> square(n, n, n);
+    std::copy_n(wide.data.begin(), n * n, square.data.begin());
+    std::vector<T> expected = Factor(geqrf, geqrf.own, wide).a.data;
+    expected.resize(n * n);
+    EXPECT_EQ(Factor(geqrf, geqrf.own, square).a.data, expected) << n;
+  }
+}
+
 TYPED_TEST(Qr, AsksForWorkspaceThatSuffices) {
   struct Shape {
     int m, n;

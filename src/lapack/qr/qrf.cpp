@@ -207,8 +207,7 @@ struct Routine {
 template <class T>
 bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
   const QrfPlan plan = PlanQrf<T>(a.rows, a.columns, budget);
-  if (plan.threads == 1 && std::max(a.rows, a.columns) <= kTinyQrf &&
-      FactorTiny(a, isBackward, tau)) {
+  if (plan.threads == 1 && IsTiny(a.rows, a.columns) && FactorTiny(a, isBackward, tau)) {
     return true;
   }
   if (plan.threads == 1 && IsOnePanel(a.rows, a.columns)) {

@@ -33,8 +33,9 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   return {threads, width, std::min({panels, most, threads == 1 ? 8 : 16})};
 }
 
-/// The most rows and columns of a matrix that plain loops factor fastest.
-inline constexpr int kTinyQrf = 10;
+/// Whether plain loops are the fastest way to factor a matrix. They are for few rows, also with
+/// several times as many columns.
+inline bool IsTiny(std::int64_t m, std::int64_t n) { return m <= 10 && n <= 30; }
 
 /// Whether one thread does best to factor a matrix as a single panel.
 inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 100 * 100; }
