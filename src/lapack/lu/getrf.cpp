@@ -80,8 +80,6 @@ class Factorization {
       }
       Work(thread, isComplete ? teams_ : TeamPartition{members});
     });
-
-    for (int i = nb_; i < std::min(a_.rows, a_.columns); ++i) ipiv_[i] += i / nb_ * nb_;
     return info_;
   }
 
@@ -96,7 +94,7 @@ class Factorization {
       } else if (k < j) {
         for (int panel = k; panel <= last; ++panel) Update(panel, j, team);
       } else {
-        InterchangeL(j, k, last);
+        Interchange(k, last, j);
       }
     });
   }
@@ -107,13 +105,14 @@ class Factorization {
     // One panel is factored at a time, from the left: the first zero pivot stays.
     if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
     team.Wait();
+    for (int i = 0; team.IsLeader() && i < panel.Pivots(); ++i) panel.ipiv[i] += k * nb_;
     if (packed_ && k < panels_ - 1) Pack(k, team);
   }
 
   void Update(int k, int j, const Team& team) const {
     const View<T> u = Block(k, j);
     if (team.IsLeader()) {
-      Interchange(k, Block(k, j));
+      Interchange(k, k, j);
       Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
     }
     team.Wait();
@@ -121,21 +120,11 @@ class Factorization {
     if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
   }
 
-  /// Interchanges rows of some columns as panel k did. `block` begins in its first row.
-  void Interchange(int k, const View<T>& block) const {
-    const LuPanel<T> panel = Panel(k);
-    InterchangeRows({0, std::min(panel.rows, panel.columns)}, panel.ipiv, block.columns, block.data,
-                    block.ld);
-  }
-
-  /// The same in block column j for some panels, a few columns at a time, which stay in the cache.
-  void InterchangeL(int j, int first, int last) const {
-    constexpr int kColumns = 64 / sizeof(T);
-    for (int column = 0; column < Width(j); column += kColumns) {
-      for (int k = first; k <= last; ++k) {
-        Interchange(k, Block(k, j).Block(0, column, 0, std::min(kColumns, Width(j) - column)));
-      }
-    }
+  /// Interchanges the rows of block column j as the panels first, ..., last did.
+  void Interchange(int first, int last, int j) const {
+    const View<T> columns = a_.Block(0, j * std::int64_t{nb_}, a_.rows, Width(j));
+    const Range pivots = {first * nb_, last * nb_ + Panel(last).Pivots()};
+    InterchangeRows(pivots, ipiv_ + pivots.begin, columns.columns, columns.data, columns.ld);
   }
 
   // ---- blocks of the matrix

@@ -11,30 +11,44 @@ LuTaskDag::LuTaskDag(int panels, int blockColumns)
   if (IsAllocated()) step::Claim(Column(0), 0);
 }
 
-/// Claims the first step that is ready, from the left: so the next panel never waits long. The
-/// updates by one panel begin when each block column has been given that by the panel before, or
-/// after that in the same task.
+/// The next panel comes first, then the block columns behind it: so panels are ready long before
+/// the last updates by those before them. Then the block column comes that is furthest behind. It
+/// gets the updates by all panels that are ready, and comes from memory once for them.
 std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
+  constexpr int kNear = 3;
   const int current = reached_.Load();
   int reached = panels_ + 1;
+  int furthest = 0;
+  int least = panels_;
   for (int j = std::max(0, current - 1); j < blockColumns_; ++j) {
     const int k = step::Value(Column(j));
     if (k == StepsOf(j)) continue;
     reached = std::min(reached, step::Reached(k));
     if (k < 0) continue;
-    const bool isReady = k == j ? panels : updates && k == current && HasPanel(k);
-    if (isReady && step::Claim(Column(j), k)) {
-      const bool hasNext = k + 1 < std::min(j, panels_) && HasPanel(k + 1);
-      return LuTask{k, j, kAlone, hasNext ? k + 1 : k};
+    const bool isReady = k == j ? panels && k < current - 1 + kWindow : updates && HasPanel(k);
+    if (!isReady) continue;
+    if (k == j || j < kNear || HasPanel(j - kNear)) {
+      if (const auto task = Claim(k, j)) return task;
+    } else if (k < least) {
+      furthest = j;
+      least = k;
     }
   }
   if (reached > current) reached_.Exchange(current, reached);
-  return std::nullopt;
+  return least < panels_ ? Claim(least, furthest) : std::nullopt;
+}
+
+/// Claims step k on block column j, and with an update those by later panels that are ready.
+std::optional<LuTask> LuTaskDag::Claim(int k, int j) {
+  if (!step::Claim(Column(j), k)) return std::nullopt;
+  int last = k;
+  while (last + 1 < std::min(j, panels_) && HasPanel(last + 1)) ++last;
+  return LuTask{k, j, kAlone, last};
 }
 
 /// The rows of L move when no update reads them any more: those by panel j are over when every
-/// block column has been given that by panel j + 1. They move for all panels that are ready, while
-/// the cache has them.
+/// block column has been given that by panel j + 1. They move for half of the panels that are left,
+/// or more: one permutation takes less time than many interchanges.
 Found<LuTask> LuTaskDag::ClaimInterchanges() {
   const int reached = reached_.Load();
   bool isOver = reached > panels_;
@@ -42,7 +56,8 @@ Found<LuTask> LuTaskDag::ClaimInterchanges() {
     const int steps = panels_ - 1 - j;
     const int next = step::Value(Left(j));
     isOver = isOver && step::Reached(next) == steps;
-    const bool isReady = next >= 0 && next < steps && reached >= j + 2 && HasPanel(j + 1 + next);
+    const bool isReady =
+        next >= 0 && next < steps && reached >= j + 2 && HasPanel(panels_ - 1 - (steps - next) / 2);
     if (isReady && step::Claim(Left(j), next)) {
       int last = j + 1 + next;
       while (last + 1 < panels_ && HasPanel(last + 1)) ++last;

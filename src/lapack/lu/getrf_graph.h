@@ -37,6 +37,7 @@ class LuTaskDag {
   friend class LuWorker;
 
   std::optional<LuTask> ClaimStep(bool panels, bool updates);
+  std::optional<LuTask> Claim(int k, int j);
   Found<LuTask> ClaimInterchanges();
   void Finish(const LuTask& task);
 

@@ -161,10 +161,11 @@ int TeamSize(const Rows& rows, int m, int n, int threads) {
 
 // ---- packed panels ----------------------------------------------------------------------------
 
-/// Packing each panel once pays for square matrices above this size, on the same machines.
+/// Packing each panel once pays for square matrices above this size, on the same machines. (For
+/// complex<float> and few threads it was measured with 8 on x86-64 cores.)
 template <class T>
 int LargestUnpacked(int threads) {
-  return threads <= 24 ? PerPrecision<T>(1999, 1999, 6999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
+  return threads <= 24 ? PerPrecision<T>(1999, 1999, 1999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
 }
 
 /// The largest team that pays for a matrix of so many bytes: members wait for each other in every

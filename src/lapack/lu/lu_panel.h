@@ -20,6 +20,8 @@ struct LuPanel {
   T* a;
   int lda;
   int* ipiv;  ///< receives the interchanges, 1-based and relative to the panel's first row
+
+  int Pivots() const { return std::min(rows, columns); }
 };
 
 /// So many columns are factored together. They begin on whole vectors of rows.
