@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <optional>
+#include <type_traits>
 
 #include "frame/element.h"
 #include "frame/tuning.h"
@@ -48,10 +49,14 @@ std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
 
 /// The tiles to work with under a plan: a few threads want larger ones than the tables have, which
 /// were made for many, and fewer copies. Measured on 8 x86-64 cores on orders from 500 to 10000.
-inline TileTuning TilesToUse(int n, TileTuning plan) {
+/// Single numbers are multiplied so fast that their tiles have to be larger.
+template <class T>
+TileTuning TilesToUse(int n, TileTuning plan) {
   const bool areFew = plan.threads <= 8;
   if (plan.threads > 1 && areFew) {
-    const int most = n <= 4000 ? 176 : n <= 8000 ? 240 : 480;
+    const int mostOfSingle = n <= 2500 ? 240 : n <= 4500 ? 336 : n <= 6500 ? 384 : 480;
+    const int mostOfOthers = n <= 4000 ? 176 : n <= 8000 ? 240 : 480;
+    const int most = std::is_same_v<T, float> ? mostOfSingle : mostOfOthers;
     plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
   }
   plan.window = std::min(plan.window, areFew ? 4 : 8);

@@ -122,7 +122,8 @@ template <class T>
 bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
   const View<T> factors = {a, n, n, lda};
-  if (!InvertByTiles(MatrixKind::General, factors, TilesToUse(n, plan), work, lwork)) return false;
+  if (!InvertByTiles(MatrixKind::General, factors, TilesToUse<T>(n, plan), work, lwork))
+    return false;
   InterchangeColumns(n, a, lda, ipiv, plan.threads);
   return true;
 }
