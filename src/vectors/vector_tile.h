@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
 #include <type_traits>
-#include <utility>
+
+#include "vectors/simd.h"
 
 namespace qlapack {
 
@@ -24,40 +24,42 @@ class VectorTile {
   template <class Place>
   [[gnu::always_inline]] static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
     VectorTile tile;
-    for (int j = 0; j < kSize; ++j) {
-      std::memcpy(&tile.columns_[j], columnAt(j), sizeof(Vector));
-    }
-    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles.
+    Unroll<kSize>([&](int j) { tile.columns_[j] = *reinterpret_cast<const Stored*>(columnAt(j)); });
+    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles. The first ones move
+    // blocks of 16 bytes, the others stay within them: AVX2 is slow at what does both.
     if constexpr (kSize > 1) {
-      for (int size = kSize; size > 1; size /= 2) {
-        tile.Shuffle(std::make_integer_sequence<int, Bytes / sizeof(Lane)>());
-      }
+      constexpr int kBlock = std::min(Bytes, 16);
+      for (int size = Bytes; size > kBlock; size /= 2) tile.template Shuffle<kBlock, Bytes>();
+      for (int size = kBlock; size > kElement; size /= 2) tile.template Shuffle<kElement, kBlock>();
     }
-    for (int j = 0; j < kSize; ++j) {
-      std::memcpy(static_cast<void*>(dest + j * ldDest), &tile.columns_[j], sizeof(Vector));
-    }
+    Unroll<kSize>([&](int j) { *reinterpret_cast<Stored*>(dest + j * ldDest) = tile.columns_[j]; });
   }
 
  private:
+  static constexpr int kElement = sizeof(T);
   using Lane =
       std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, int, long>>;
   using Vector [[gnu::vector_size(Bytes)]] = Lane;
+  using Stored [[gnu::vector_size(Bytes), gnu::aligned(alignof(T)), gnu::may_alias]] = Lane;
 
-  /// Interleaves the first half of the columns with the second half.
-  template <int... Is>
-  void Shuffle(std::integer_sequence<int, Is...>) {
-    constexpr int kHalf = kSize / 2;
-    constexpr int kLanes = sizeof(T) / sizeof(Lane);  // of an element
-    constexpr int kOther = sizeof...(Is);             // the first lane of the second vector
+  /// Interleaves the first half of the columns with the second half: pieces of so many bytes, each
+  /// within its block.
+  template <int PieceBytes, int BlockBytes>
+  void Shuffle() {
+    constexpr int kPiece = PieceBytes / sizeof(Lane);
+    constexpr int kBlock = BlockBytes / sizeof(Lane);
+    constexpr int kSecond = Bytes / sizeof(Lane);  // the first lane of the second vector
+    constexpr auto kOrigin = [](int lane) {
+      const int piece = lane % kBlock / kPiece;
+      return lane / kBlock * kBlock + piece / 2 * kPiece + lane % kPiece + piece % 2 * kSecond;
+    };
     const VectorTile old = *this;
-    for (int j = 0; j < kHalf; ++j) {
+    for (int j = 0; j < kSize / 2; ++j) {
       const Vector a = old.columns_[j];
-      const Vector b = old.columns_[j + kHalf];
-      columns_[2 * j] = __builtin_shufflevector(
-          a, b, (Is / kLanes / 2 * kLanes + Is % kLanes + Is / kLanes % 2 * kOther)...);
-      columns_[2 * j + 1] = __builtin_shufflevector(
-          a, b,
-          (kOther / 2 + Is / kLanes / 2 * kLanes + Is % kLanes + Is / kLanes % 2 * kOther)...);
+      const Vector b = old.columns_[j + kSize / 2];
+      columns_[2 * j] = qlapack::Shuffle<Lane, Bytes>(a, b, kOrigin);
+      columns_[2 * j + 1] =
+          qlapack::Shuffle<Lane, Bytes>(a, b, [=](int lane) { return kOrigin(lane) + kBlock / 2; });
     }
   }
 
