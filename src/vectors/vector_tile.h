@@ -25,12 +25,13 @@ class VectorTile {
   [[gnu::always_inline]] static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
     VectorTile tile;
     Unroll<kSize>([&](int j) { tile.columns_[j] = *reinterpret_cast<const Stored*>(columnAt(j)); });
-    // Like cards: a tile of 2^s columns is transposed by s perfect shuffles. The first ones move
-    // blocks of 16 bytes, the others stay within them: AVX2 is slow at what does both.
+    // Like cards: a tile of 2^s columns is transposed by dealing it out to two hands s times. First
+    // elements are dealt within blocks of 16 bytes, then whole blocks: what moves elements from
+    // block to block takes processors longer.
     if constexpr (kSize > 1) {
       constexpr int kBlock = std::min(Bytes, 16);
-      for (int size = Bytes; size > kBlock; size /= 2) tile.template Shuffle<kBlock, Bytes>();
-      for (int size = kBlock; size > kElement; size /= 2) tile.template Shuffle<kElement, kBlock>();
+      for (int size = kBlock; size > kElement; size /= 2) tile.template Deal<kElement, kBlock>();
+      for (int size = Bytes; size > kBlock; size /= 2) tile.template Deal<kBlock, Bytes>();
     }
     Unroll<kSize>([&](int j) { *reinterpret_cast<Stored*>(dest + j * ldDest) = tile.columns_[j]; });
   }
@@ -38,28 +39,28 @@ class VectorTile {
  private:
   static constexpr int kElement = sizeof(T);
   using Lane =
-      std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, int, long>>;
+      std::conditional_t<sizeof(T) == 2, short, std::conditional_t<sizeof(T) == 4, float, double>>;
   using Vector [[gnu::vector_size(Bytes)]] = Lane;
   using Stored [[gnu::vector_size(Bytes), gnu::aligned(alignof(T)), gnu::may_alias]] = Lane;
 
-  /// Interleaves the first half of the columns with the second half: pieces of so many bytes, each
-  /// within its block.
+  /// Of each two neighbours, the first half of the columns gets every other piece, and the second
+  /// half the rest. Pieces of so many bytes stay within blocks of so many.
   template <int PieceBytes, int BlockBytes>
-  void Shuffle() {
+  void Deal() {
     constexpr int kPiece = PieceBytes / sizeof(Lane);
     constexpr int kBlock = BlockBytes / sizeof(Lane);
-    constexpr int kSecond = Bytes / sizeof(Lane);  // the first lane of the second vector
+    constexpr int kSecond = Bytes / sizeof(Lane);  // the first lane of the second neighbour
     constexpr auto kOrigin = [](int lane) {
-      const int piece = lane % kBlock / kPiece;
-      return lane / kBlock * kBlock + piece / 2 * kPiece + lane % kPiece + piece % 2 * kSecond;
+      const int place = lane % kBlock / kPiece * 2 * kPiece;  // in the blocks of both
+      return lane / kBlock * kBlock + place / kBlock * kSecond + place % kBlock + lane % kPiece;
     };
     const VectorTile old = *this;
     for (int j = 0; j < kSize / 2; ++j) {
-      const Vector a = old.columns_[j];
-      const Vector b = old.columns_[j + kSize / 2];
-      columns_[2 * j] = qlapack::Shuffle<Lane, Bytes>(a, b, kOrigin);
-      columns_[2 * j + 1] =
-          qlapack::Shuffle<Lane, Bytes>(a, b, [=](int lane) { return kOrigin(lane) + kBlock / 2; });
+      const Vector a = old.columns_[2 * j];
+      const Vector b = old.columns_[2 * j + 1];
+      columns_[j] = Shuffle<Lane, Bytes>(a, b, kOrigin);
+      columns_[j + kSize / 2] =
+          Shuffle<Lane, Bytes>(a, b, [=](int lane) { return kOrigin(lane) + kPiece; });
     }
   }
 
