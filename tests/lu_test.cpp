@@ -85,6 +85,7 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
     const probes::Threads scope(threads, policy);
     CheckFactors<T>(MatrixWithClearPivots<T>(1000, 9), CallGetrf<T>);
     CheckFactors<T>(MatrixWithClearPivots<T>(340, 323), CallGetrf<T>);
+    CheckFactors<T>(MatrixWithClearPivots<T>(60, 3000, {17}), CallGetrf<T>);
     CheckFactors<T>(MatrixWithClearPivots<T>(321, 321, {150, 290}), CallGetrf<T>);
   }
 }

@@ -211,6 +211,24 @@ std::optional<GetrfPlan> PlanGetrf(int m, int n, ThreadBudget budget) {
 }
 
 template <class T>
+int Factor(const LuPanel<T>& matrix);
+
+/// The square part of a wide matrix has all pivots. The columns behind it wait for nothing else.
+template <class T>
+int FactorWide(const LuPanel<T>& matrix, int threads) {
+  const auto& [m, n, a, lda, ipiv] = matrix;
+  const int info = Factor(LuPanel<T>{m, m, a, lda, ipiv});
+  const View<T> whole = {a, m, n, lda};
+  OnWorkers(threads, [&](int member, int members) {
+    const Range mine = Share(n - m, members, member);
+    const View<T> u = whole.Block(0, m + mine.begin, m, mine.Count());
+    InterchangeRows({0, m}, ipiv, u.columns, u.data, u.ld);
+    Solve(Triangle::Lower, whole.Block(0, 0, m, m), u, Diagonal::Unit);
+  });
+  return info;
+}
+
+template <class T>
 int Factor(const LuPanel<T>& matrix) {
   const int m = matrix.rows;
   const int n = matrix.columns;
@@ -221,6 +239,7 @@ int Factor(const LuPanel<T>& matrix) {
   }
   const ThreadBudget budget = AskThreadBudget();
   if (isTall) return Getrf2TeamThread(matrix, budget);
+  if (budget.threads > 1 && n / 2 > m) return FactorWide(matrix, budget.threads);
   if (const auto plan = PlanGetrf<T>(m, n, budget)) return GetrfThreaded(matrix, *plan);
   return Getrf2Alone(matrix, budget);
 }
