@@ -116,7 +116,8 @@ void ExpectFactored(const TestMatrix<T>& a, const Factored<T>& team) {
 
 TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   using T = TypeParam;
-  std::vector<std::pair<int, int>> shapes = {{3, 1}, {40, 7}, {45, 45}, {300, 37}, {30, 80}};
+  std::vector<std::pair<int, int>> shapes = {{3, 1},   {40, 7},   {45, 45}, {300, 37},
+                                             {30, 80}, {70, 150}, {150, 83}};
   for (const int n : {24, 31, 33, 40, 64, 65}) shapes.insert(shapes.end(), {{n, n}, {n, 9}});
   for (int n = 1; n <= 18; ++n) shapes.insert(shapes.end(), {{n, n}, {n + 5, n}, {n, 2 * n + 1}});
   for (const auto& [m, n] : shapes) {

@@ -188,8 +188,15 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
 TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
   using T = TypeParam;
   const probes::Threads scope(1);
-  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {1100, 270}}) {
-    CheckFactors<T>(MatrixWithClearPivots<T>(m, n, {100, 260}), CallGetrf<T>);
+  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {400, 290}, {1100, 270}}) {
+    const TestMatrix<T> a = MatrixWithClearPivots<T>(m, n, {100, 260});
+    CheckFactors<T>(a, CallGetrf<T>);
+    CheckFactors<T>(a, [](const LuPanel<T>& matrix) {
+      probes::FailAllocationsFrom(1);
+      const int info = CallGetrf(matrix);
+      EXPECT_GT(probes::StopFailing(), 0);
+      return info;
+    });
   }
 }
 

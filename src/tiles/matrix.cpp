@@ -131,7 +131,8 @@ class Permutation {
     TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows, kColumns);
     for (int next = 0; next < count_; next += kColumns) {
       const int i = std::min(next, count_ - kColumns);
-      Tile::TransposeLines([&](int j) { return rows + from_[i + j] * kColumns; }, a + i, lda);
+      Tile::TransposeLines([&](int j) { return rows + from_[i + j] * kColumns; },
+                           [=](int j) { return a + i + j * lda; });
     }
   }
 

@@ -17,14 +17,16 @@ class VectorTile {
   /// dest(i, j) := source(j, i), both column-major.
   [[gnu::always_inline]] static void Transpose(const T* source, std::int64_t ld, T* dest,
                                                std::int64_t ldDest) {
-    TransposeLines([=](int j) { return source + j * ld; }, dest, ldDest);
+    TransposeLines([=](int j) { return source + j * ld; },
+                   [=](int j) { return dest + j * ldDest; });
   }
 
-  /// The same for columns that lie anywhere: column j of the source begins at columnAt(j).
-  template <class Place>
-  [[gnu::always_inline]] static void TransposeLines(Place columnAt, T* dest, std::int64_t ldDest) {
+  /// The same for columns that lie anywhere: column j begins at from(j) in the source, and at to(j)
+  /// in the destination.
+  template <class From, class To>
+  [[gnu::always_inline]] static void TransposeLines(From from, To to) {
     VectorTile tile;
-    Unroll<kSize>([&](int j) { tile.columns_[j] = *reinterpret_cast<const Stored*>(columnAt(j)); });
+    Unroll<kSize>([&](int j) { tile.columns_[j] = *reinterpret_cast<const Stored*>(from(j)); });
     // Like cards: a tile of 2^s columns is transposed by dealing it out to two hands s times. First
     // elements are dealt within blocks of 16 bytes, then whole blocks: what moves elements from
     // block to block takes processors longer.
@@ -33,7 +35,7 @@ class VectorTile {
       for (int size = kBlock; size > kElement; size /= 2) tile.template Deal<kElement, kBlock>();
       for (int size = Bytes; size > kBlock; size /= 2) tile.template Deal<kBlock, Bytes>();
     }
-    Unroll<kSize>([&](int j) { *reinterpret_cast<Stored*>(dest + j * ldDest) = tile.columns_[j]; });
+    Unroll<kSize>([&](int j) { *reinterpret_cast<Stored*>(to(j)) = tile.columns_[j]; });
   }
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lapack/lu/getrf_tuning.h"
+#include "lapack/lu/lu_by_rows.h"
 #include "lapack/lu/small_lu.h"
 #include "lapack/lu/tiny.h"
 #include "tiles/matrix.h"
@@ -90,11 +91,22 @@ template <class T>
   return FactorOnTeam(matrix, kAlone, {reinterpret_cast<T*>(strip), nullptr});
 }
 
+/// Whether a copy pays in which rows lie in one piece: where a thread's caches hold the matrix.
+template <class T>
+bool IsForRows(const LuPanel<T>& matrix) {
+  constexpr std::int64_t kMostBytes = 3'000'000;
+  const std::int64_t elements = std::int64_t{matrix.rows} * matrix.columns;
+  return elements <= kMostBytes / static_cast<int>(sizeof(T)) && matrix.rows < 2 * matrix.columns;
+}
+
 template <class T>
 int FactorWithRoom(const LuPanel<T>& matrix) {
   const int order = std::max(matrix.rows, matrix.columns);
   if (order <= kTinyOrder<T>) return FactorTiny(matrix);
   if (order <= kSmallOrder<T>) return FactorSmall(matrix);
+  if (IsForRows(matrix)) {
+    if (const auto info = FactorByRows(matrix)) return *info;
+  }
   if (matrix.rows <= kRowsOnStack) return FactorOnStack(matrix);
   const auto strip = AllocateBuffer<T>(StripSize<T>(matrix.rows));
   if (!strip) return GetrfByReference(matrix);

@@ -40,6 +40,13 @@ class Panel {
         x_(room.strip),
         ldx_(StripDistance<T>(IsAlone() ? panel.rows : panel.columns + mine_.Count())) {}
 
+  /// For a panel of one strip, which is no copy. Returns INFO.
+  int RunInPlace() {
+    width_ = panel_.columns;
+    rows_ = panel_.rows;
+    return FactorStrip();
+  }
+
   int Run() {
     int info = 0;
     for (; known_ < panel_.columns; known_ += width_) {
@@ -211,7 +218,7 @@ class Panel {
   int FactorStrip() {
     int info = 0;
     Wide<R> largest = LargestOfColumn();
-    for (int j = 0; j < width_; ++j) {
+    for (int j = 0, pivots = std::min(width_, panel_.rows - known_); j < pivots; ++j) {
       Pivot pivot = IsAlone() ? ChooseAlone(j, largest) : ChooseTogether(j, largest);
       // A team doesn't take NaN for a pivot. A thread alone does, as the reference routine.
       const bool isPivot = IsAlone() ? pivot.chosen[j] != T(0) : pivot.size > 0;
@@ -414,7 +421,13 @@ int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& r
   return isSmall ? FactorSmall(panel) : Panel<T>(panel, team, room).Run();
 }
 
-#define QLAPACK_DEFINE(letter, T) \
+template <class T>
+int FactorInPlace(const LuPanel<T>& strip) {
+  return Panel<T>(strip, kAlone, {strip.a, nullptr}).RunInPlace();
+}
+
+#define QLAPACK_DEFINE(letter, T)                \
+  template int FactorInPlace(const LuPanel<T>&); \
   template int FactorPanel(const LuPanel<T>&, const Team&, const PanelRoom<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
