@@ -3,7 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
+#include <cmath>
 #include <functional>
+#include <limits>
+#include <numbers>
 #include <utility>
 
 #include "lapack/eigen/syev_steps.h"
@@ -169,6 +173,23 @@ TYPED_TEST(EigenDrivers, SolveMatricesOfAllKinds) {
     SCOPED_TRACE(name);
     Check(Syev<T>, a);
     Check(Syevd<T>, a);
+  }
+}
+
+/// Programs may forbid divisions by zero and overflows, and this matrix invites to them: with zeros
+/// on the diagonal and ones beside it, its eigenvalue in the middle is zero.
+TYPED_TEST(EigenDrivers, FindAnEigenvalueOfZeroWithoutDividingByIt) {
+  using T = TypeParam;
+  const int n = 101;
+  TestMatrix<T> a(n, n, n);
+  for (int i = 0; i < n - 1; ++i) a(i, i + 1) = a(i + 1, i) = 1;
+  const probes::Threads scope(4);
+  std::feclearexcept(FE_ALL_EXCEPT);
+  const Solution<T> x = Solve(Syev<T>, "N", "L", a, Query(Syev<T>, "N", n));
+  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW), 0);
+  for (int i = 0; i < n; ++i) {
+    const double expected = -2 * std::cos((i + 1) * std::numbers::pi / (n + 1));
+    EXPECT_NEAR(x.values[i], expected, 50 * std::numeric_limits<Real<T>>::epsilon()) << i;
   }
 }
 

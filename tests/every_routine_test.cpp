@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cfenv>
+#include <cstdint>
 #include <iostream>
 #include <vector>
 
@@ -27,6 +29,29 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
       call(x);
       EXPECT_EQ(x.info, 0) << name << ", n = " << n;
       EXPECT_EQ(probes::TakeRegions(), 0) << name << ", n = " << n;
+    }
+  }
+}
+
+/// What lies on the stack behind the caller's variables: signalling NaN in all precisions.
+[[gnu::noinline]] void LeaveNoNumbersOnTheStack() {
+  volatile std::uint64_t words[50000];
+  for (volatile std::uint64_t& word : words) word = probes::kNoNumber;
+}
+
+/// Programs may forbid invalid operations, divisions by zero and overflows, as with gfortran's
+/// -ffpe-trap: then one in the unused end of a vector ends them.
+TYPED_TEST(EveryRoutineOf, CalculatesWithNumbersAlone) {
+  using T = TypeParam;
+  const probes::Threads scope(1);
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    for (const int n : {1, 2, 3, 5, 9, 13, 17, 18, 31, 50, 61, 107}) {
+      Operands<T> x(n);
+      LeaveNoNumbersOnTheStack();
+      std::feclearexcept(FE_ALL_EXCEPT);
+      call(x);
+      EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0)
+          << name << ", n = " << n;
     }
   }
 }

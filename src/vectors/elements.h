@@ -134,10 +134,11 @@ template <class R>
 }
 template <class R>
 [[gnu::always_inline]] inline std::complex<R> Reciprocal(std::complex<R> x) {
-  constexpr R kSmall = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
-  const R square = x.real() * x.real() + x.imag() * x.imag();
-  if (!(square > kSmall && square < 1 / kSmall)) return ReciprocalOfExtreme(x.real(), x.imag());
-  const R scale = 1 / square;
+  constexpr R kLarge =
+      sizeof(R) == 4 ? 0x1p50 : 0x1p480;  // its square has all digits, as 1 / kLarge
+  const R size = Abs1(x);
+  if (!(size > 1 / kLarge && size < kLarge)) return ReciprocalOfExtreme(x.real(), x.imag());
+  const R scale = 1 / (x.real() * x.real() + x.imag() * x.imag());
   return {x.real() * scale, -x.imag() * scale};
 }
 

@@ -208,8 +208,9 @@ Wide<R> AbsoluteValues(Wide<R> x) {
     return vabsq_f32(x);
   }
 #else
-  const Wide<R> minus = -x;
-  return x > minus ? x : minus;
+  using Bits = decltype(x == x);
+  const Bits sign = reinterpret_cast<Bits>(Broadcast(R(-0.0)));
+  return reinterpret_cast<Wide<R>>(reinterpret_cast<Bits>(x) & ~sign);
 #endif
 }
 

@@ -6,6 +6,7 @@
 #include <sanitizer/tsan_interface.h>
 #endif
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -136,6 +137,7 @@ void GOMP_barrier() {
 void* OrvAllocate(std::size_t bytes, std::size_t alignment) {
   void* block = nullptr;
   if (AllocationFails() || posix_memalign(&block, alignment, bytes + 1) != 0) return nullptr;
+  std::fill_n(static_cast<std::uint64_t*>(block), bytes / 8, probes::kNoNumber);
   ++liveBlocks;
   return block;
 }

@@ -3,6 +3,7 @@
 // xerbla_ take the place of the libraries' ones.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,9 @@ struct Report {
 /// The reports and messages since the last call; asking for them clears them.
 std::vector<Report> TakeReports();
 std::vector<std::string> TakeMessages();
+
+/// What allocated blocks are full of: signalling NaN as a double and as every second float.
+inline constexpr std::uint64_t kNoNumber = 0x7FF400007FA00001;
 
 /// Makes allocation number n from now on (1 = the next) fail, or every one from n on.
 void FailAllocation(int n);

@@ -62,8 +62,8 @@ class Compact {
       l_[j] = room - first;
       room += RoomFor(n_ - first);
     }
+    for (int j = 0; j < wholePanels; ++j) ClearElements<kRows>(l_[j] + FirstRow(n_));
     CopiedTriangle<T, kWidth>(a_, l_).Read();
-    for (int j = n_; j < wholePanels; ++j) ClearElements<kRows>(l_[j] + FirstRow(j));
   }
   void WriteBack() const { CopiedTriangle<T, kWidth>(a_, l_).WriteBack(); }
 

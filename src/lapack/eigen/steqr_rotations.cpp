@@ -107,7 +107,7 @@ Range ColumnsOf(const RotationBatch<R>& batch) {
   return columns;
 }
 
-/// Rows that don't fill the panel are followed by what is in it already.
+/// Rows that don't fill the panel are followed by zeros.
 template <int Vectors, class R>
 void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, R* panel) {
   constexpr int kMargin = Wave<R>::kSweeps - 1;
@@ -122,7 +122,7 @@ void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, 
     }
   };
   // The identities at both ends of a wave reach into the margins: zeros stay zeros.
-  std::fill(columns[range.begin - kMargin], columns[range.begin], R(0));
+  std::fill(columns[range.begin - kMargin], columns[rows == kRows ? range.begin : range.end], R(0));
   std::fill(columns[range.end], columns[range.end + kMargin], R(0));
   for (std::int64_t j = range.begin; j < range.end; ++j) copy(z + j * ld, columns[j]);
   for (const Wave<R>& wave : batch) columns.Rotate(wave);

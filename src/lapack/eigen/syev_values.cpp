@@ -108,9 +108,11 @@ class Bisection {
       values[first + k] = NumberAt<R>(high[k]);
   }
 
-  /// A pivot may be zero: the next one is infinite then, and the one behind that is right again.
+  /// A pivot may be next to zero. It gets a size by which the next one is nearly infinite, and the
+  /// one behind that is right again. Programs may forbid divisions by zero and overflows.
   void CountBelow(const R* x, int* below) const {
     using Lanes = decltype(Wide<R>() < Wide<R>());  // -1 where true
+    constexpr R kLeast = std::numeric_limits<R>::min(), kMost = std::numeric_limits<R>::max();
     Wide<R> points[kVectors], pivots[kVectors];
     Lanes counts[kVectors] = {};
     for (int v = 0; v < kVectors; ++v) {
@@ -118,10 +120,12 @@ class Bisection {
       pivots[v] = Broadcast(R(1));
     }
     for (int i = 0; i < n_; ++i) {
-      const Wide<R> d = Broadcast(d_[i]);
-      const Wide<R> square = Broadcast(i == 0 ? R(0) : squares_[i - 1]);
+      const R square = i == 0 ? 0 : squares_[i - 1];
+      const Wide<R> d = Broadcast(d_[i]), up = Broadcast(square), down = Broadcast(-square);
+      const Wide<R> least = Broadcast(std::max(square * (8 / kMost), kLeast));
       Unroll<kVectors>([&](auto v) {
-        pivots[v] = d - points[v] - square / pivots[v];
+        const Wide<R> size = Larger<R>(AbsoluteValues<R>(pivots[v]), least);
+        pivots[v] = d - points[v] - (pivots[v] < 0 ? down : up) / size;
         counts[v] += pivots[v] < 0;
       });
     }

@@ -167,11 +167,12 @@ class Panel {
     }
     if constexpr (IsOnDiagonal) {
       Unroll<kEach - 1>([&](auto i) {
-        const Addend<T> minus(-read(l + i * lda));
+        const auto isBelow = RowNumbers<T>() > Index<T>(i);
+        const Addend<T> minus(isBelow ? -read(l + i * lda) : Wide<R>{});  // U stands above
         Unroll<Columns>([&](auto j) {
           Wide<R>& sum = sums[j][0];
           const Wide<R> next = minus.AddTo(sum, LaneFactor<i>(sum));
-          sum = RowNumbers<T>() > Index<T>(i) ? next : sum;
+          sum = isBelow ? next : sum;
         });
       });
     }
