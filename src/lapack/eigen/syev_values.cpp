@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfenv>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -45,6 +46,17 @@ R NumberAt(Place<R> place) {
   return std::bit_cast<R>(place < 0 ? std::numeric_limits<Place<R>>::min() - place : place);
 }
 
+/// A scope in which infinities are no fault. Programs may forbid divisions by zero and overflows.
+class WithInfinities {
+ public:
+  WithInfinities() { std::feholdexcept(&environment_); }
+  ~WithInfinities() { std::fesetenv(&environment_); }
+  WithInfinities(const WithInfinities&) = delete;
+
+ private:
+  std::fenv_t environment_;
+};
+
 template <class R>
 class Bisection {
  public:
@@ -68,6 +80,7 @@ class Bisection {
     cells_ = cells;
     counts_ = counts;
     OnTeam(threads, [&](int member, int members) {
+      const WithInfinities scope;
       auto next = batches.For(member, members);
       next([&](int batch) { CountBatch(batch * kBatch<R>); });
       next([&](int batch) { FindBatch(batch * kBatch<R>, values); });
@@ -108,11 +121,9 @@ class Bisection {
       values[first + k] = NumberAt<R>(high[k]);
   }
 
-  /// A pivot may be next to zero. It gets a size by which the next one is nearly infinite, and the
-  /// one behind that is right again. Programs may forbid divisions by zero and overflows.
+  /// A pivot may be zero: the next one is infinite then, and the one behind that is right again.
   void CountBelow(const R* x, int* below) const {
     using Lanes = decltype(Wide<R>() < Wide<R>());  // -1 where true
-    constexpr R kLeast = std::numeric_limits<R>::min(), kMost = std::numeric_limits<R>::max();
     Wide<R> points[kVectors], pivots[kVectors];
     Lanes counts[kVectors] = {};
     for (int v = 0; v < kVectors; ++v) {
@@ -120,12 +131,10 @@ class Bisection {
       pivots[v] = Broadcast(R(1));
     }
     for (int i = 0; i < n_; ++i) {
-      const R square = i == 0 ? 0 : squares_[i - 1];
-      const Wide<R> d = Broadcast(d_[i]), up = Broadcast(square), down = Broadcast(-square);
-      const Wide<R> least = Broadcast(std::max(square * (8 / kMost), kLeast));
+      const Wide<R> d = Broadcast(d_[i]);
+      const Wide<R> square = Broadcast(i == 0 ? R(0) : squares_[i - 1]);
       Unroll<kVectors>([&](auto v) {
-        const Wide<R> size = Larger<R>(AbsoluteValues<R>(pivots[v]), least);
-        pivots[v] = d - points[v] - (pivots[v] < 0 ? down : up) / size;
+        pivots[v] = d - points[v] - square / pivots[v];
         counts[v] += pivots[v] < 0;
       });
     }
