@@ -47,10 +47,12 @@ class LuByRows {
     rows_ = room;
     columns_ = rows_ + strips_ * toNextStrip_;
     order_ = reinterpret_cast<int*>(columns_ + StripSize<T>(matrix_.rows));
-    ReadMatrix();
+    std::iota(order_, order_ + matrix_.rows, 0);
+    std::fill_n(order_ + matrix_.rows, kSpare, matrix_.rows);
     int info = 0;
     for (int first = 0; first < strips_; first += kTogether) {
       const int end = std::min(first + kTogether, strips_);
+      for (int strip = first; strip < end; ++strip) ReadStrip(strip);
       BringUpToDate(first, end);
       for (int strip = first; strip < end && strip * kWidth < pivots_; ++strip) {
         const int infoOfStrip = FactorStrip(strip);
@@ -77,17 +79,12 @@ class LuByRows {
   int WidthOf(int strip) const { return std::min(kWidth, matrix_.columns - strip * kWidth); }
   T* ColumnsOf(int strip) const { return matrix_.a + std::int64_t{strip} * kWidth * matrix_.lda; }
 
-  void ReadMatrix() const {
+  void ReadStrip(int strip) const {
     const int m = matrix_.rows;
-    std::iota(order_, order_ + m, 0);
-    std::fill_n(order_ + m, kSpare, m);
-    for (int strip = 0; strip < strips_; ++strip) {
-      T* const rows = Row(0, strip);
-      if (WidthOf(strip) < kWidth) std::fill_n(rows, m * std::int64_t{kWidth}, T());
-      TransposeBlock<T, kVectorBytes>(m, WidthOf(strip), ColumnsOf(strip), matrix_.lda, rows,
-                                      kWidth);
-      std::fill_n(Row(m, strip), kWidth, T());
-    }
+    T* const rows = rows_ + strip * toNextStrip_;
+    if (WidthOf(strip) < kWidth) std::fill_n(rows, m * std::int64_t{kWidth}, T());
+    TransposeBlock<T, kVectorBytes>(m, WidthOf(strip), ColumnsOf(strip), matrix_.lda, rows, kWidth);
+    std::fill_n(rows + m * std::int64_t{kWidth}, kWidth, T());
   }
 
   void WriteMatrix() const {
