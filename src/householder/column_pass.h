@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "threads/threads.h"
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 

@@ -8,7 +8,7 @@
 
 #include "frame/options.h"
 #include "threads/threads.h"
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 

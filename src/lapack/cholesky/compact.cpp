@@ -16,7 +16,7 @@
 #include "gemm/worker.h"
 #include "lapack/cholesky/copied_triangle.h"
 #include "lapack/cholesky/unblocked.h"
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 namespace {

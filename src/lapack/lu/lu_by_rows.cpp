@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "frame/buffer.h"
+#include "vectors/products.h"
 #include "vectors/vector_tile.h"
 
 namespace qlapack {

@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 

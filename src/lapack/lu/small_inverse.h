@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "frame/units.h"
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 

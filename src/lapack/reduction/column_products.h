@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "threads/threads.h"
-#include "vectors/elements.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 
