@@ -27,17 +27,6 @@ T NaN() {
   return std::numeric_limits<Real<T>>::quiet_NaN();
 }
 
-/// Fills what the factorization has no business with: the other triangle and the rows below.
-template <class T>
-void HideAllBut(Triangle triangle, TestMatrix<T>& a) {
-  for (int j = 0; j < a.columns; ++j) {
-    for (int i = 0; i < a.ld; ++i) {
-      const bool isUsed = i < a.rows && (triangle == Triangle::Upper ? i <= j : i >= j);
-      if (!isUsed) a(i, j) = NaN<T>();
-    }
-  }
-}
-
 constexpr double kRounding = 50;
 
 template <class T>
@@ -64,9 +53,9 @@ template <class T>
 class Factorization {
  public:
   Factorization(Triangle triangle, int n)
-      : triangle_(triangle), a_(RandomPositiveDefinite<T>(n, n + 3)), expected_(n, n, n + 3) {
-    HideAllBut(triangle, a_);
-    expected_ = a_;
+      : triangle_(triangle),
+        a_(Stored(triangle, RandomPositiveDefinite<T>(n, n + 3))),
+        expected_(a_) {
     ReferencePotrf(triangle, n, expected_.data.data(), a_.ld);
   }
 
@@ -275,8 +264,7 @@ TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {
   for (const Triangle triangle : kTriangles) {
     const char* uplo = fortran::Letter(triangle);
     for (const int n : {1, 7, 9, 384, 385}) {
-      TestMatrix<TypeParam> a = RandomMatrix<TypeParam>(n, n, n + 1);
-      HideAllBut(triangle, a);
+      const auto a = Stored(triangle, RandomMatrix<TypeParam>(n, n, n + 1));
       const std::vector<TypeParam> packed = Pack(triangle, a);
       ForEachSetting([&] {
         int info = 99;

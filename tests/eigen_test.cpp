@@ -193,14 +193,22 @@ TYPED_TEST(EigenDrivers, FindAnEigenvalueOfZeroWithoutDividingByIt) {
   }
 }
 
+/// The least lengths that the drivers take, with vectors.
+template <class T>
+Lengths LeastForSyev(int n) {
+  return {kIsComplex<T> ? 2 * n - 1 : 3 * n - 1, 3 * n - 2, 1};
+}
+template <class T>
+Lengths LeastForSyevd(int n) {
+  const int squares = 2 * n * n;
+  return {kIsComplex<T> ? n * n + 2 * n : squares + 6 * n + 1, squares + 5 * n + 1, 5 * n + 3};
+}
+
 TYPED_TEST(EigenDrivers, WorkWithTheLeastWorkspaceWhenMemoryIsShortAndInParallelRegions) {
   using T = TypeParam;
   const int n = 70;
   const TestMatrix<T> a = RandomHermitian<T>(n);
-  const int squares = 2 * n * n;
-  const Lengths forSyev = {kIsComplex<T> ? 2 * n - 1 : 3 * n - 1, 3 * n - 2, 1};
-  const Lengths forSyevd = {kIsComplex<T> ? n * n + 2 * n : squares + 6 * n + 1,
-                            squares + 5 * n + 1, 5 * n + 3};
+  const Lengths forSyev = LeastForSyev<T>(n), forSyevd = LeastForSyevd<T>(n);
   const auto check = [&](Driver<T> driver, const Lengths& lengths) {
     const Solution<T> x = Solve(driver, "V", "L", a, lengths);
     EXPECT_EQ(x.info, 0);
@@ -219,9 +227,7 @@ TYPED_TEST(EigenDrivers, SolveSmallProblemsInTheCallersWorkspace) {
   using T = TypeParam;
   const int n = 20;
   const TestMatrix<T> a = RandomHermitian<T>(n);
-  const Lengths forSyev = {kIsComplex<T> ? 2 * n - 1 : 3 * n - 1, 3 * n - 2, 1};
-  const Lengths forSyevd = {kIsComplex<T> ? n * n + 2 * n : 2 * n * n + 6 * n + 1,
-                            2 * n * n + 5 * n + 1, 5 * n + 3};
+  const Lengths forSyev = LeastForSyev<T>(n), forSyevd = LeastForSyevd<T>(n);
   for (const char* const jobz : {"N", "V"}) {
     probes::FailAllocation(1);
     const Solution<T> x = Solve<T>(Syev<T>, jobz, "L", a, forSyev);
