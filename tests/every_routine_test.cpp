@@ -56,6 +56,19 @@ TYPED_TEST(EveryRoutineOf, CalculatesWithNumbersAlone) {
   }
 }
 
+/// The arguments end where memory does.
+TYPED_TEST(EveryRoutineOf, ReadsNothingBehindItsArguments) {
+  using T = TypeParam;
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    std::cerr << name << " " << std::flush;
+    for (int n = 1; n <= 70; n += n < 20 ? 1 : 7) {
+      Operands<T> x(n);
+      call(x);
+      EXPECT_EQ(x.info, 0) << name << ", n = " << n;
+    }
+  }
+}
+
 /// What the routines make of small and medium problems, and which one is at work.
 template <class T>
 std::vector<std::vector<T>> ResultsOfAll() {

@@ -7,17 +7,22 @@
 #include <vector>
 
 #include "qlapack.h"
+#include "support/guarded_allocator.h"
 #include "support/matrices.h"
 
 namespace qlapack {
+
+/// Who reads or writes behind it ends the process.
+template <class T>
+using GuardedVector = std::vector<T, GuardedAllocator<T>>;
 
 /// Arguments that suit every routine: all matrices are well conditioned and of order n.
 template <class T>
 struct Operands {
   explicit Operands(int n)
       : n(n),
-        a(RandomPositiveDefinite<T>(n, n).data),
-        b(RandomMatrix<T>(n, n, n).data),
+        a(Guarded(RandomPositiveDefinite<T>(n, n))),
+        b(Guarded(RandomMatrix<T>(n, n, n))),
         below(n, T(1)),
         above(n, T(1)),
         above2(n, T(0)),
@@ -32,9 +37,12 @@ struct Operands {
         lwork(work.size()),
         half(lwork / 2),
         liwork(iwork.size()) {
+    packed.reserve(n * (n + 1) / 2);
     for (int j = 0; j < n; ++j) packed.insert(packed.end(), &a[j + j * n], a.data() + (j + 1) * n);
     std::iota(pivots.begin(), pivots.end(), 1);
   }
+
+  static GuardedVector<T> Guarded(const TestMatrix<T>& x) { return {x.data.begin(), x.data.end()}; }
 
   /// All that a routine may have written, apart from work memory.
   std::vector<T> Results() const {
@@ -48,9 +56,9 @@ struct Operands {
   }
 
   const int n, one = 1;
-  std::vector<T> a, packed, b, below, above, above2, diagonal, tau, work;
-  std::vector<Real<T>> d, e, rwork;
-  std::vector<int> pivots, iwork;
+  GuardedVector<T> a, packed, b, below, above, above2, diagonal, tau, work;
+  GuardedVector<Real<T>> d, e, rwork;
+  GuardedVector<int> pivots, iwork;
   const int lwork, half, liwork;
   int info = 0;
 };
