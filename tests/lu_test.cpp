@@ -2,6 +2,8 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cfenv>
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <numeric>
@@ -197,6 +199,23 @@ TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
       EXPECT_GT(probes::StopFailing(), 0);
       return info;
     });
+  }
+}
+
+/// Programs may forbid overflows. The squares of these numbers would be some, and no one needs
+/// them.
+TYPED_TEST(Lu, GetrfSquaresNoLargeNumbers) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const R factor = std::scalbn(R(1), std::numeric_limits<R>::max_exponent / 2 + 10);
+  const probes::Threads scope(1);
+  for (const auto& [m, n] : {std::pair{1, 1}, {2, 2}, {9, 9}, {33, 33}, {50, 33}, {130, 130}}) {
+    TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+    for (T& x : a.data) x *= factor;
+    std::vector<int> ipiv(n);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(CallGetrf<T>({m, n, a.data.data(), a.ld, ipiv.data()}), 0);
+    EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_OVERFLOW), 0) << m << " x " << n;
   }
 }
 
