@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "frame/buffer.h"
+#include "lapack/lu/lu_strip.h"
 #include "vectors/products.h"
 #include "vectors/vector_tile.h"
 
@@ -124,7 +125,7 @@ class LuByRows {
 
     int* const ipiv = matrix_.ipiv + first;
     const LuPanel<T> panel = {rows, WidthOf(strip), columns_, static_cast<int>(ld), ipiv};
-    const int info = FactorInPlace(panel);
+    const int info = ::qlapack::FactorStrip(panel, 0, kAlone, nullptr);
     for (int j = 0; j < panel.Pivots(); ++j) {
       ipiv[j] += first;
       std::swap(order_[first + j], order_[ipiv[j] - 1]);

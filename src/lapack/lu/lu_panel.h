@@ -92,9 +92,4 @@ class LuRoom {
 template <class T>
 int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room);
 
-/// The same for up to kStripWidth columns at StripDistance(rows) from each other, on the calling
-/// thread. There may be fewer rows. Zeros fill the last vector of each column.
-template <class T>
-int FactorInPlace(const LuPanel<T>& strip);
-
 }  // namespace qlapack
