@@ -52,6 +52,8 @@ void AddDirectly(const DirectBlock<T>& block, int rowsOfTile, const T* a, const 
   for (std::int64_t p = block.depth; p > 0; --p, a += block.lda, b += block.stepOfB) {
     Group rows[Groups];
     Unroll<Groups>([&](auto g) { rows[g] = Group::From(a + place(g)); });
+    // The steps of a transposed B lie far apart, where no processor fetches its next columns ahead.
+    __builtin_prefetch(b + 64 / sizeof(T));
     Unroll<Columns>([&](auto j) {
       const Factor factor(reinterpret_cast<const Real<T>*>(b + j * block.columnOfB));
       Unroll<Group::kFusedSteps>([&](auto step) {
