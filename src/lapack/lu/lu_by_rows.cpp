@@ -56,13 +56,18 @@ class LuByRows {
       const int end = std::min(first + kTogether, strips_);
       for (int strip = first; strip < end; ++strip) ReadStrip(strip);
       BringUpToDate(first, end);
-      for (int strip = first; strip < end && strip * kWidth < pivots_; ++strip) {
+      for (int strip = first; strip < end; ++strip) {
+        const int known = std::min(strip * kWidth, pivots_);
+        WriteRows(strip, 0, known);
+        if (known == pivots_) continue;
         const int infoOfStrip = FactorStrip(strip);
         if (info == 0) info = infoOfStrip;
         for (int next = strip + 1; next < end; ++next) SubtractStrip(strip, next);
       }
     }
-    WriteMatrix();
+    for (int strip = 0; strip * kWidth < pivots_; ++strip) {
+      WriteRows(strip, strip * kWidth, matrix_.rows);
+    }
     return info;
   }
 
@@ -89,19 +94,20 @@ class LuByRows {
     std::fill_n(rows + m * std::int64_t{kWidth}, kWidth, T());
   }
 
-  void WriteMatrix() const {
-    const int m = matrix_.rows;
+  /// For rows that have found their places.
+  void WriteRows(int strip, int begin, int end) const {
+    T* const columns = ColumnsOf(strip);
     const std::int64_t lda = matrix_.lda;
-    for (int strip = 0; strip < strips_; ++strip) {
-      T* const columns = ColumnsOf(strip);
-      if (WidthOf(strip) == kWidth && m >= Tile::kSize) {
-        for (int next = 0; next < m; next += Tile::kSize) {
-          CopyToColumns(std::min(next, m - Tile::kSize), strip, columns, lda);
-        }
-      } else {
-        for (int i = 0; i < m; ++i) std::copy_n(Row(i, strip), kWidth, columns_ + i * kWidth);
-        TransposeBlock<T, kVectorBytes>(WidthOf(strip), m, columns_, kWidth, columns, lda);
+    if (WidthOf(strip) == kWidth && end - begin >= Tile::kSize) {
+      for (int next = begin; next < end; next += Tile::kSize) {
+        CopyToColumns(std::min(next, end - Tile::kSize), strip, columns, lda);
       }
+    } else if (begin < end) {
+      for (int i = begin; i < end; ++i) {
+        std::copy_n(Row(i, strip), kWidth, columns_ + (i - begin) * kWidth);
+      }
+      TransposeBlock<T, kVectorBytes>(WidthOf(strip), end - begin, columns_, kWidth,
+                                      columns + begin, lda);
     }
   }
 
