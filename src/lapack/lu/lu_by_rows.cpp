@@ -20,6 +20,9 @@ namespace {
 /// All that is done in a copy. A row of a strip lies in one piece there: so vectors go along rows,
 /// nothing has to be packed for products, and no row ever moves. Only the order of rows changes,
 /// until all of them are put back in that order.
+///
+/// If one strip has to be narrow, it is the first: its columns need the least work, and so cost
+/// little where they don't fill a vector.
 template <class T>
 class LuByRows {
   using R = Real<T>;
@@ -36,6 +39,7 @@ class LuByRows {
       : matrix_(matrix),
         pivots_(matrix.Pivots()),
         strips_((matrix.columns + kWidth - 1) / kWidth),
+        unused_(strips_ * kWidth - matrix.columns),
         toNextStrip_((matrix.rows + std::int64_t{1}) * kWidth) {}
 
   /// The elements that the copy takes, the room for a strip by columns, and the order of rows.
@@ -52,21 +56,23 @@ class LuByRows {
     std::iota(order_, order_ + matrix_.rows, 0);
     std::fill_n(order_ + matrix_.rows, kSpare, matrix_.rows);
     int info = 0;
-    for (int first = 0; first < strips_; first += kTogether) {
-      const int end = std::min(first + kTogether, strips_);
+    for (int first = 0, end; first < strips_; first = end) {
+      end = first + (strips_ - first - 1) % kTogether + 1;  // so only the first ones may be fewer
       for (int strip = first; strip < end; ++strip) ReadStrip(strip);
-      BringUpToDate(first, end);
+      if (first > 0) BringUpToDate<kTogether>(first, PivotsBefore(first));
       for (int strip = first; strip < end; ++strip) {
-        const int known = std::min(strip * kWidth, pivots_);
+        const int known = PivotsBefore(strip);
         WriteRows(strip, 0, known);
         if (known == pivots_) continue;
         const int infoOfStrip = FactorStrip(strip);
         if (info == 0) info = infoOfStrip;
-        for (int next = strip + 1; next < end; ++next) SubtractStrip(strip, next);
+        for (int next = strip + 1; next < end; ++next) {
+          IsNarrow(strip) ? BringUpToDate<1>(next, PivotsBefore(1)) : SubtractStrip(strip, next);
+        }
       }
     }
-    for (int strip = 0; strip * kWidth < pivots_; ++strip) {
-      WriteRows(strip, strip * kWidth, matrix_.rows);
+    for (int strip = 0; strip < strips_ && PivotsBefore(strip) < pivots_; ++strip) {
+      WriteRows(strip, PivotsBefore(strip), matrix_.rows);
     }
     return info;
   }
@@ -83,14 +89,21 @@ class LuByRows {
 
   // ---- from columns to rows and back
 
-  int WidthOf(int strip) const { return std::min(kWidth, matrix_.columns - strip * kWidth); }
-  T* ColumnsOf(int strip) const { return matrix_.a + std::int64_t{strip} * kWidth * matrix_.lda; }
+  bool IsNarrow(int strip) const { return strip == 0 && unused_ > 0; }
+  /// Where the columns of a strip begin in its rows.
+  int Offset(int strip) const { return strip == 0 ? unused_ : 0; }
+  int WidthOf(int strip) const { return kWidth - Offset(strip); }
+  int ColumnsBefore(int strip) const { return strip == 0 ? 0 : strip * kWidth - unused_; }
+  int PivotsBefore(int strip) const { return std::min(ColumnsBefore(strip), pivots_); }
+  T* ColumnsOf(int strip) const {
+    return matrix_.a + ColumnsBefore(strip) * std::int64_t{matrix_.lda};
+  }
 
   void ReadStrip(int strip) const {
     const int m = matrix_.rows;
     T* const rows = rows_ + strip * toNextStrip_;
-    if (WidthOf(strip) < kWidth) std::fill_n(rows, m * std::int64_t{kWidth}, T());
-    TransposeBlock<T, kVectorBytes>(m, WidthOf(strip), ColumnsOf(strip), matrix_.lda, rows, kWidth);
+    TransposeBlock<T, kVectorBytes>(m, WidthOf(strip), ColumnsOf(strip), matrix_.lda,
+                                    rows + Offset(strip), kWidth);
     std::fill_n(rows + m * std::int64_t{kWidth}, kWidth, T());
   }
 
@@ -98,7 +111,7 @@ class LuByRows {
   void WriteRows(int strip, int begin, int end) const {
     T* const columns = ColumnsOf(strip);
     const std::int64_t lda = matrix_.lda;
-    if (WidthOf(strip) == kWidth && end - begin >= Tile::kSize) {
+    if (!IsNarrow(strip) && end - begin >= Tile::kSize) {
       for (int next = begin; next < end; next += Tile::kSize) {
         CopyToColumns(std::min(next, end - Tile::kSize), strip, columns, lda);
       }
@@ -106,7 +119,7 @@ class LuByRows {
       for (int i = begin; i < end; ++i) {
         std::copy_n(Row(i, strip), kWidth, columns_ + (i - begin) * kWidth);
       }
-      TransposeBlock<T, kVectorBytes>(WidthOf(strip), end - begin, columns_, kWidth,
+      TransposeBlock<T, kVectorBytes>(WidthOf(strip), end - begin, columns_ + Offset(strip), kWidth,
                                       columns + begin, lda);
     }
   }
@@ -123,14 +136,15 @@ class LuByRows {
 
   /// Returns INFO.
   int FactorStrip(int strip) const {
-    const int first = strip * kWidth;
+    const int first = ColumnsBefore(strip);
     const int rows = matrix_.rows - first;
     const std::int64_t ld = StripDistance<T>(rows);
     T* const columns = columns_ - first;
     for (int i = first; i < matrix_.rows; i += Tile::kSize) CopyToColumns(i, strip, columns, ld);
 
     int* const ipiv = matrix_.ipiv + first;
-    const LuPanel<T> panel = {rows, WidthOf(strip), columns_, static_cast<int>(ld), ipiv};
+    const LuPanel<T> panel = {rows, WidthOf(strip), columns_ + Offset(strip) * ld,
+                              static_cast<int>(ld), ipiv};
     const int info = ::qlapack::FactorStrip(panel, 0, kAlone, nullptr);
     for (int j = 0; j < panel.Pivots(); ++j) {
       ipiv[j] += first;
@@ -145,13 +159,7 @@ class LuByRows {
     return info == 0 ? 0 : first + info;
   }
 
-  /// Some strips, for all pivots to their left.
-  void BringUpToDate(int first, int end) const {
-    const int known = std::min(first * kWidth, pivots_);
-    if (known == 0) return;
-    if (end - first == kTogether) return BringUpToDate<kTogether>(first, known);
-    for (int strip = first; strip < end; ++strip) BringUpToDate<1>(strip, known);
-  }
+  /// Some strips, for the first pivots.
   template <int Strips>
   void BringUpToDate(int strip, int known) const {
     int i = 0;
@@ -191,18 +199,19 @@ class LuByRows {
                        __attribute__((always_inline)) { u[v] = Addend<T>(row + place(v)); });
       Unroll<kRows>([&](auto r) __attribute__((always_inline)) { subtract(r, u, l[r][k]); });
     };
-    for (; depth >= kWidth; depth -= kWidth) {
+    int k = unused_;
+    for (depth += unused_; depth >= kWidth; depth -= kWidth, k = 0) {
       // The next strip of L is far away.
       Unroll<kRows>([&](auto r) { __builtin_prefetch(l[r] + toNextStrip); });
-      for (int k = 0; k < kWidth; ++k) step(k);
+      for (; k < kWidth; ++k) step(k);
       Unroll<kRows>([&](auto r) { l[r] += toNextStrip; });
     }
-    for (int k = 0; k < depth; ++k) step(k);
+    for (; k < depth; ++k) step(k);
 
     if constexpr (IsOnDiagonal) {
       UnrollWhile<kRows>([&](auto k) __attribute__((always_inline)) {
-        const int column = i + k;
-        if (column >= known) return false;
+        if (i + k >= known) return false;
+        const int column = unused_ + i + k;
         Addend<T> u[kAll];
         Unroll<kAll>([&](auto v) __attribute__((always_inline)) { u[v] = Addend<T>(sums[k][v]); });
         Unroll<kRows - 1 - k>([&](auto below) __attribute__((always_inline)) {
@@ -221,8 +230,8 @@ class LuByRows {
   /// The same for the pivots of one strip, whose rows of U stay in registers.
   [[gnu::noinline]] void SubtractStrip(int known, int strip) const {
     const T* const l = rows_ + known * toNextStrip_;
-    const int* const order = order_ + known * kWidth;
-    const int rows = matrix_.rows - known * kWidth;
+    const int* const order = order_ + ColumnsBefore(known);
+    const int rows = matrix_.rows - ColumnsBefore(known);
     for (int v = 0; v < kVectors; ++v) {
       T* const x = rows_ + strip * toNextStrip_ + v * kElements<T>;
       Addend<T> u[kWidth];
@@ -244,6 +253,7 @@ class LuByRows {
   const LuPanel<T>& matrix_;
   const int pivots_;
   const int strips_;
+  const int unused_;  ///< the first elements in the rows of the first strip
   const std::int64_t toNextStrip_;
   T* rows_ = nullptr;
   T* columns_ = nullptr;  ///< of one strip
