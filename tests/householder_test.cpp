@@ -117,8 +117,8 @@ TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
 }
 
 /// The reflectors lie in three panels, of which two are ready at a time.
-TYPED_TEST(Householder, ProductsOfReflectorsAreThoseOfTheReference) {
-  using T = TypeParam;
+template <class T, class Panels>
+void ExpectProductsOfTheReference() {
   constexpr int kOrder = 37, k = 19, kOthers = 23, kWidth = 8;
   for (const auto& [isRow, isBackward] : {kQr, kQl, kLq, kRq}) {
     const char* const direct = isBackward ? "B" : "F";
@@ -152,10 +152,9 @@ TYPED_TEST(Householder, ProductsOfReflectorsAreThoseOfTheReference) {
         const View<T> block = {c.data.data(), c.rows, c.columns, c.ld};
         const View<T> lines = isLeft ? block : block.Adjoint();
         const bool isAdjoint = (op == Op::None) != isLeft;
-        std::vector<T> room(ReflectorPanels<T>::Room(kOrder, kWidth, 2, 1) + 64);
-        const ReflectorPanels<T> h(isAdjoint ? Op::ConjTranspose : Op::None,
-                                   isRow ? stored.Adjoint() : stored, isBackward, tau.data(),
-                                   !isLeft, kWidth, 2, 1, room.data());
+        std::vector<T> room(Panels::Room(kOrder, kWidth, 2, 1) + 64);
+        const Panels h(isAdjoint ? Op::ConjTranspose : Op::None, isRow ? stored.Adjoint() : stored,
+                       isBackward, tau.data(), !isLeft, kWidth, 2, 1, room.data());
         const auto apply = [&](const Range& panels) {
           for (int p = panels.begin; p < panels.end; ++p) h.MakeReady(p);
           h.Apply(panels, lines, 0);
@@ -164,6 +163,35 @@ TYPED_TEST(Householder, ProductsOfReflectorsAreThoseOfTheReference) {
         apply(isAdjoint ? Range{2, 3} : Range{0, 2});
         EXPECT_LE(Difference(c.data, expected.data), kRounding);
       }
+    }
+  }
+}
+TYPED_TEST(Householder, ProductsOfReflectorsAreThoseOfTheReference) {
+  ExpectProductsOfTheReference<TypeParam, ReflectorPanels<TypeParam>>();
+}
+TYPED_TEST(Householder, SoAreThoseOfWidePanels) {
+  ExpectProductsOfTheReference<TypeParam, WidePanels<TypeParam>>();
+}
+
+/// Columns of Q are formed from those of the identity, which need fewer products where a panel has
+/// its own.
+TYPED_TEST(Householder, WidePanelsFormColumnsOfQ) {
+  using T = TypeParam;
+  constexpr int kOrder = 60, kWidth = 16;
+  const auto a = RandomMatrix<T>(kOrder, 2 * kWidth, kOrder);
+  const auto tau = RandomMatrix<T>(2 * kWidth, 1, 2 * kWidth).data;
+  for (const bool isBackward : {false, true}) {
+    std::vector<T> room(WidePanels<T>::Room(kOrder, kWidth, 2, 1) + 64);
+    const WidePanels<T> h(Op::None, {a.data.data(), kOrder, 2 * kWidth, kOrder}, isBackward,
+                          tau.data(), false, kWidth, 2, 1, room.data());
+    h.MakeReady(1);
+    const int own = isBackward ? kOrder - 2 * kWidth : kWidth;
+    for (const int unit : {own, own + 3}) {
+      TestMatrix<T> q(kOrder, kWidth, kOrder, 7), expected(kOrder, kWidth, kOrder);
+      for (int j = 0; j < kWidth; ++j) expected(unit + j, j) = 1;
+      h.Apply({1, 2}, {expected.data.data(), kOrder, kWidth, kOrder}, 0);
+      h.Form(1, unit, {q.data.data(), kOrder, kWidth, kOrder}, 0);
+      EXPECT_LE(Difference(q.data, expected.data), kRounding) << isBackward << ", " << unit;
     }
   }
 }

@@ -7,6 +7,8 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "lapack/qr/qrf.h"
+#include "lapack/qr/qrf_tuning.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
@@ -111,6 +113,20 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
       }
     }
   }
+}
+
+/// They are factored by block columns of their own.
+TYPED_TEST(Qr, FactorsWidePanels) {
+  using T = TypeParam;
+  const probes::Threads threads(3);
+  constexpr int m = 450, n = 430;
+  const auto a = RandomMatrix<T>(m, n, m);
+  const auto expected = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
+  Factored<T> actual = {a, std::vector<T>(n), 0};
+  ASSERT_TRUE(FactorQr(View<T>{actual.a.data.data(), m, n, m}, actual.tau.data(),
+                       {3, WidePanels<T>::kWidth, 2}));
+  EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
+  EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
 }
 
 TYPED_TEST(Qr, NeedsNeitherMemoryNorThreads) {

@@ -58,7 +58,7 @@ bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
   const auto& [op, reflectors, isBackward, tau, c] = application;
   const int threads = plan.threads;
   const int width = std::min(reflectors.columns, plan.width);
-  constexpr int kMostColumns = 512;
+  constexpr int kMostColumns = 256;
   constexpr int kUnit = 16;
   const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
                               threads * ((c.columns - 1) / (threads * kMostColumns) + 1));

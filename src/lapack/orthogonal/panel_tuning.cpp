@@ -4,6 +4,7 @@
 
 #include "frame/element.h"
 #include "frame/tuning.h"
+#include "householder/wide_panels.h"
 
 namespace qlapack {
 namespace {
@@ -36,6 +37,11 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const bool isTall = std::max(lines, reflectors) <= kFew && length >= kLong;
   const int parts = !isLarge ? 1 : isTall ? budget.threads : lines / kLinesOfThread;
   const int threads = TunedThreadRule(budget, std::clamp(parts, 1, std::max(1, budget.threads)));
+  using Wide = WidePanels<T>;
+  const bool areEnough = lines >= threads * Wide::kWidth;
+  if (Wide::AreFor(length) && Wide::AreWorthTheirRoom(reflectors) && areEnough) {
+    return {threads, Wide::kWidth, Wide::Slots(reflectors, 4), false};
+  }
   const int width = threads == 1 ? kWidthAlone : SettingFor(kWidths, lines);
   const std::int64_t bytes = sizeof(T) * width * std::max(1, length);
   const int slots = threads == 1 ? 1 : std::clamp<std::int64_t>(kBytesOfPanels / bytes, 4, 8);

@@ -119,7 +119,7 @@ class Factorization {
   static std::int64_t Room(int rows, const QrfPlan& plan) {
     const auto& [threads, nb, window] = plan;
     return ReflectorPanels<T>::Room(rows, nb, window, threads) +
-           ColumnFactorization<T>::Room(rows, nb);
+           (IsWide(nb) ? Room(rows, PlanOfPanel(nb)) : ColumnFactorization<T>::Room(rows, nb));
   }
 
   Factorization(const View<T>& a, bool isBackward, T* tau, const QrfPlan& plan, T* room)
@@ -136,6 +136,14 @@ class Factorization {
   /// The columns behind the panels are cut into blocks of their own.
   int BlockColumns() const { return Panels() + (a_.columns - order_ + nb_ - 1) / nb_; }
 
+  /// All steps by the calling thread, where each panel has a slot.
+  void RunAlone() const {
+    for (int j = 0; j < BlockColumns(); ++j) {
+      if (j > 0) Run({0, j, std::min(j, Panels())}, 0);
+      if (j < Panels()) Run({j, j}, 0);
+    }
+  }
+
   void Run(const QrfTask& task, int worker) const {
     const auto [k, j, steps] = task;
     if (k == j) return FactorPanel(k);
@@ -145,13 +153,21 @@ class Factorization {
   }
 
  private:
+  /// A wide panel is factored by block columns, too.
+  static bool IsWide(int width) { return width > 128; }
+  static QrfPlan PlanOfPanel(int width) { return {1, 32, (width + 31) / 32}; }
+
   void FactorPanel(int k) const {
     const int before = k * nb_;
     const int count = std::min(nb_, order_ - before);
     const View<T> rows =
         Columns(before, count).Block(isBackward_ ? 0 : before, 0, a_.rows - before, count);
-    ColumnFactorization<T>::Run(
-        rows, isBackward_, tau_ + (isBackward_ ? order_ - before - count : before), roomOfPanel_);
+    T* const tau = tau_ + (isBackward_ ? order_ - before - count : before);
+    if (IsWide(nb_)) {
+      Factorization(rows, isBackward_, tau, PlanOfPanel(nb_), roomOfPanel_).RunAlone();
+    } else {
+      ColumnFactorization<T>::Run(rows, isBackward_, tau, roomOfPanel_);
+    }
     panels_.MakeReady(k);
   }
 

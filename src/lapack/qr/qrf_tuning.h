@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "frame/element.h"
+#include "householder/wide_panels.h"
 #include "threads/threads.h"
 
 namespace qlapack {
@@ -26,6 +27,12 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   constexpr int kLargestForOne = 250 * 250;
   const int threads = TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
   const int order = std::min(m, n);
+  using Wide = WidePanels<T>;
+  // With fewer columns, threads would wait too often for the one that factors a wide panel.
+  const bool isWideEnough = order >= 5 * Wide::kWidth * threads;
+  if (Wide::AreFor(m) && Wide::AreWorthTheirRoom(order) && isWideEnough) {
+    return {threads, Wide::kWidth, Wide::Slots(order, 6)};
+  }
   const int width = order <= (threads == 1 ? 600 : 6000) ? 32 : 64;
   const int panels = (order + width - 1) / width;
   constexpr std::int64_t kBytesOfPanels = 24 << 20;

@@ -1,0 +1,131 @@
+#include "householder/wide_panels.h"
+
+#include "frame/units.h"
+#include "householder/block_reflector.h"
+
+namespace qlapack {
+namespace {
+
+/// So many lines pass by together.
+constexpr int kLines = 256;
+
+std::int64_t WorkOfThread(int width) { return std::int64_t{2} * width * kLines; }
+
+/// An odd number of cache lines, for neighbouring columns to find room in the cache.
+template <class T>
+std::int64_t LeadingDimension(int rows) {
+  return RoundUpToOdd(rows, 64 / sizeof(T));
+}
+
+/// Puts columns of the identity there, from number `first` on.
+template <class T>
+void BecomeIdentity(const View<T>& q, int first) {
+  const View<T> stored = q.isAdjoint ? q.Adjoint() : q;
+  for (std::int64_t j = 0; j < stored.columns; ++j) {
+    std::fill_n(stored.data + j * stored.ld, stored.rows, T(0));
+  }
+  for (int j = 0; j < q.columns; ++j) *q.Block(first + j, j, 1, 1).data = 1;
+}
+
+}  // namespace
+
+template <class T>
+std::int64_t WidePanels<T>::RoomOfPanel(int rows, int width) {
+  return std::int64_t{2} * width * width + rows * (width + LeadingDimension<T>(width));
+}
+
+template <class T>
+std::int64_t WidePanels<T>::Room(int rows, int width, int slots, int threads) {
+  return threads * WorkOfThread(width) + slots * RoomOfPanel(rows, width);
+}
+
+template <class T>
+WidePanels<T>::WidePanels(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
+                          bool isForAdjoints, int width, int slots, int threads, T* room)
+    : op_(op),
+      stored_(stored),
+      isBackward_(isBackward),
+      tau_(tau),
+      isForAdjoints_(isForAdjoints),
+      width_(width),
+      slots_(slots),
+      work_(room),
+      room_(room + threads * WorkOfThread(width)) {}
+
+template <class T>
+typename WidePanels<T>::Panel WidePanels<T>::At(int p) const {
+  const int before = p * width_;
+  const int k = std::min(width_, stored_.columns - before);
+  const int others = stored_.rows - before - k;
+  T* const l = room_ + p % slots_ * RoomOfPanel(stored_.rows, width_);
+  T* const t = l + k * k;
+  T* const b = t + k * k;
+  const int ld = LeadingDimension<T>(k);
+  return {.firstOfL = isBackward_ ? others : before,
+          .firstOfB = isBackward_ ? 0 : before + k,
+          .l = {l, k, k, k},
+          .t = {t, k, k, k},
+          .b = {b, others, k, stored_.ld, stored_.isAdjoint, isForAdjoints_ ? kPackedB : kPackedA},
+          .adjointOfB = {b + std::int64_t{others} * k, k, others, ld}};
+}
+
+template <class T>
+void WidePanels<T>::MakeReady(int p) const {
+  const Panel panel = At(p);
+  const int column = ColumnOf(p), k = panel.t.rows;
+  WriteOutReflectors<T>(stored_.Block(panel.firstOfL, column, k, k), isBackward_, panel.l.data);
+  const Triangle triangle = isBackward_ ? Triangle::Lower : Triangle::Upper;
+  MultiplyToTriangle(triangle, 1, panel.l.Adjoint(), panel.l, 0, panel.t);
+  if (panel.b.rows > 0) {
+    const View<const T> b = stored_.Block(panel.firstOfB, column, panel.b.rows, k);
+    const View<T> goal = {nullptr, 0, 0, 1, isForAdjoints_};  // whatever its size
+    PackLeftFactor(b, goal, panel.b.data);
+    Copy(b.Adjoint(), panel.adjointOfB);
+    MultiplyToTriangle(triangle, 1, panel.adjointOfB, b, 1, panel.t);
+  }
+  FormT(k, tau_ + column, isBackward_, panel.t.data);
+}
+
+/// C := C - V Y
+template <class T>
+void WidePanels<T>::Subtract(const Panel& panel, const View<T>& y, const View<T>& c) {
+  SubtractProduct(panel.l, y, panel.RowsOfL(c));
+  if (panel.b.rows > 0) SubtractProduct(panel.b, y, panel.RowsOfB(c));
+}
+
+template <class T>
+void WidePanels<T>::Apply(Range panels, const View<T>& c, int thread) const {
+  T* const work = work_ + thread * WorkOfThread(width_);
+  const int parts = (c.columns + kLines - 1) / kLines;
+  for (int part = 0; part < parts; ++part) {
+    const Range mine = Share(c.columns, parts, part);
+    const int columns = mine.Count();
+    const View<T> lines = c.Block(0, mine.begin, c.rows, columns);
+    for (int turn = 0; turn < panels.Count(); ++turn) {
+      const Panel panel = At(op_ == Op::None ? panels.end - 1 - turn : panels.begin + turn);
+      const int k = panel.t.rows;
+      const View<T> products = {work, k, columns, k}, y = {work + k * columns, k, columns, k};
+      Multiply(1, panel.l.Adjoint(), panel.RowsOfL(lines), 0, products);
+      if (panel.b.rows > 0) Multiply(1, panel.adjointOfB, panel.RowsOfB(lines), 1, products);
+      Multiply(1, op_ == Op::None ? panel.t : panel.t.Adjoint(), products, 0, y);
+      Subtract(panel, y, lines);
+    }
+  }
+}
+
+template <class T>
+void WidePanels<T>::Form(int p, int unit, const View<T>& q, int thread) const {
+  BecomeIdentity(q, unit);
+  const Panel panel = At(p);
+  const int k = panel.t.rows;
+  if (unit != panel.firstOfL || q.columns != k) return Apply({p, p + 1}, q, thread);
+  const View<T> y = {work_ + thread * WorkOfThread(width_), k, k, k};
+  Multiply(1, panel.t, panel.l.Adjoint(), 0, y);  // the columns of the identity have no others
+  Subtract(panel, y, q);
+}
+
+#define QLAPACK_DEFINE(letter, T) template class WidePanels<T>;
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
