@@ -7,7 +7,7 @@ namespace qlapack {
 
 /// The largest orders for which there is room.
 template <class T>
-constexpr int kFactorOrder = PerPrecision<T>(464, 328, 328, 240);
+constexpr int kFactorOrder = PerPrecision<T>(464, 336, 336, 240);
 template <class T>
 constexpr int kInverseOrder = PerPrecision<T>(272, 208, 208, 144);
 

@@ -9,11 +9,13 @@ namespace qlapack {
 
 template <class T>
 int FactorTile(const View<T>& a) {
+  // In blocks of about equal order. The first one is whatever the others leave: they end on whole
+  // vectors, and are the ones that products go into.
   constexpr int kUnit = 16;
-  const int blocks = (a.rows - 1) / kFactorOrder<T> + 1;  // of about equal order
+  static_assert(kFactorOrder<T> % kUnit == 0);
+  const int blocks = (a.rows - 1) / kFactorOrder<T> + 1;
   const int most = ShareInUnits(a.rows, kUnit, blocks, 0).Count();
-  for (int j = 0;; j += most) {
-    const int order = std::min(most, a.rows - j);
+  for (int j = 0, order = a.rows - (blocks - 1) * most;; j += order, order = most) {
     const View<T> corner = a.Block(j, j, order, order);
     if (const int info = FactorCompact(corner)) return j + info;
     const int next = j + order;

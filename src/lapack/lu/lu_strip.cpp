@@ -16,6 +16,8 @@ class Strip {
   using R = Real<T>;
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kStripWidth<T>;
+  /// Who is alone factors so many columns first. Then the others get all these pivots at once.
+  static constexpr int kPart = std::min(kWidth, 8);
 
  public:
   Strip(const LuPanel<T>& strip, std::int64_t firstRow, const Team& team,
@@ -25,15 +27,20 @@ class Strip {
         team_(team),
         candidates_(candidates),
         width_(strip.columns),
+        end_(IsAlone() ? std::min(kPart, width_) : width_),
         rows_(strip.rows),
         x_(strip.a),
         ldx_(strip.lda) {}
 
   int Run() {
     int info = 0;
-    Wide<R> largest = LargestOfColumn();
+    Wide<R> largest = LargestOfColumn(0);
     const int pivots = IsAlone() ? strip_.Pivots() : width_;
     for (int j = 0; j < pivots; ++j) {
+      if (j == end_) {
+        BringUpToDate();
+        largest = LargestOfColumn(j);
+      }
       Pivot pivot = IsAlone() ? ChooseAlone(j, largest) : ChooseTogether(j, largest);
       // A team doesn't take NaN for a pivot. A thread alone does, as the reference routine.
       const bool isPivot = IsAlone() ? pivot.chosen[j] != T(0) : pivot.size > 0;
@@ -48,6 +55,7 @@ class Strip {
       largest = Eliminate(j, pivot, scale);
       MoveRowsOfL(j, pivot);
     }
+    if (end_ < width_) BringUpToDate();  // they have no pivots
     return info;
   }
 
@@ -60,6 +68,31 @@ class Strip {
     std::int64_t step;
     T operator[](int j) const { return values[j * step]; }
   };
+
+  /// Brings the other columns up to date. The rows of U that they get lie in the first vector.
+  void BringUpToDate() {
+    if constexpr (kPart < kWidth) {
+      const int known = std::min(kPart, strip_.Pivots());
+      for (int j = kPart; j < width_; ++j) {
+        for (int k = 0; k < known; ++k) std::swap(*At(k, j), *At(strip_.ipiv[k] - 1, j));
+        Wide<R> top = LoadElements(At(0, j));
+        Factor<T> u[kPart];
+        Unroll<kPart>([&](auto k) {
+          u[k] = Factor<T>::template Of<k>(top);
+          const auto isBelow = RowNumbers<T>() > Index<T>(k);
+          const Addend<T> l(isBelow ? LoadElements(At(0, k)) : Wide<R>{});  // U stands above
+          top = isBelow ? l.SubtractFrom(top, u[k]) : top;                  // also if u is infinite
+        });
+        StoreElements(At(0, j), top);
+        for (std::int64_t i = kEach; i < rows_; i += kEach) {
+          Wide<R> sum = LoadElements(At(i, j));
+          Unroll<kPart>([&](auto k) { sum = Addend<T>(At(i, k)).SubtractFrom(sum, u[k]); });
+          StoreElements(At(i, j), sum);
+        }
+      }
+    }
+    end_ = width_;
+  }
 
   /// In the place of a row that is another member's.
   static constexpr int kElsewhere = -(1 << 30);
@@ -139,10 +172,13 @@ class Strip {
     return x;
   }
 
-  Wide<R> LargestOfColumn() const {
+  /// From its diagonal on.
+  Wide<R> LargestOfColumn(int j) const {
     Wide<R> sizes = Broadcast(R(-1));
-    for (std::int64_t i = 0; i < rows_; i += kEach)
-      sizes = Larger<R>(Sizes(LoadElements(At(i, 0))), sizes);
+    for (std::int64_t i = 0; i < rows_; i += kEach) {
+      const auto isCandidate = RowNumbers<T>() >= Indices<T>{} + Index<T>(j - i);
+      sizes = Larger<R>(isCandidate ? Sizes(LoadElements(At(i, j))) : sizes, sizes);
+    }
     return LargestLane<R>(sizes);
   }
   int Find(Wide<R> size, int j) const {
@@ -171,7 +207,7 @@ class Strip {
       return std::array{&Strip::Eliminate<I + 1>...};
     }
     (std::make_integer_sequence<int, kWidth>());
-    return (this->*kEliminate[width_ - j - 1])(j, pivot, scale);
+    return (this->*kEliminate[end_ - j - 1])(j, pivot, scale);
   }
   template <int Columns>
   Wide<R> Eliminate(int column, const Pivot& pivot, T scale) const {
@@ -237,6 +273,7 @@ class Strip {
   const Team& team_;
   PivotCandidate<T>* const candidates_;
   const int width_;
+  int end_;  ///< of the columns that are eliminated now
   const int rows_;
   T* const x_;
   const std::int64_t ldx_;
