@@ -17,6 +17,7 @@ class Strip {
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kStripWidth<T>;
   /// Who is alone factors so many columns first. Then the others get all these pivots at once.
+  /// There are others only with vectors of 64 bytes.
   static constexpr int kPart = std::min(kWidth, 8);
 
  public:
