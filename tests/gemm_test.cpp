@@ -121,7 +121,7 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   using T = typename TypeParam::type;
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
-  const int m = 431, n = 245, k = GemmTraits<T>::kKc + 3;
+  const int m = 491, n = 485, k = GemmTraits<T>::kKc + 3;
   TestMatrix<T> a(m, k, m), b(k, n, k), before(m, n, m);
   for (TestMatrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
   const TestMatrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);

@@ -124,7 +124,10 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   // Columns so far apart push each other out of the caches where they aren't packed.
   const bool doColumnsCollide = product.a.ld * sizeof(T) % 8192 == 0;
   const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
-  return least <= (doColumnsCollide ? kFew : kNarrow) ||
+  // Sums of single numbers that take several blocks are faster directly for longer.
+  const bool isDeep = std::is_same_v<T, float> && product.a.depth > GemmTraits<T>::kKc;
+  const std::int64_t narrow = isFast && isDeep ? 2 * kNarrow : kNarrow;
+  return least <= (doColumnsCollide ? kFew : narrow) ||
          std::max(largest, product.a.depth) <= kShort ||
          1.0 * least * largest * product.a.depth <= kSmall;
 }

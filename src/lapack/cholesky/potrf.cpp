@@ -75,7 +75,7 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
     const int failed = Run(task, tiles);
     if (failed == 0) return;
-    info = task.k * plan.tileOrder + failed;  // once at most: no later diagonal tile gets ready
+    info = tiles.Begin(task.k) + failed;  // once at most: no later diagonal tile gets ready
     graph.Fail(task);
   });
   return info;

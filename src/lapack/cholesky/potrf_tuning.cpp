@@ -27,7 +27,7 @@ int TileOrder(int n, int threads) {
   const auto order = [&](int tilesOfThread, int unit) {
     return static_cast<int>(n / std::sqrt(2.0 * tilesOfThread * threads)) / unit * unit;
   };
-  return std::max(std::clamp(order(10, 16), kLeast, kSmall), std::min(order(20, 48), kLargest));
+  return std::max(std::clamp(order(10, 16), kLeast, kSmall), std::min(order(6, 48), kLargest));
 }
 
 }  // namespace
