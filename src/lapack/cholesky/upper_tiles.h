@@ -6,9 +6,8 @@
 
 namespace qlapack {
 
-/// A triangle in tiles of order nb, and the last ones of half that order, if that isn't too small:
-/// so fewer threads wait at the end. The triangle is always seen as an upper one: a lower triangle L
-/// as L^H.
+/// A triangle in tiles of order nb, the last ones of half that order if they aren't small: so fewer
+/// threads wait at the end. It is always seen as an upper one: a lower triangle L as L^H.
 template <class T>
 class UpperTiles {
  public:
