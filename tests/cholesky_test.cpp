@@ -194,6 +194,22 @@ TYPED_TEST(Cholesky, PotrfTakesTilesOfAnyOrder) {
   }
 }
 
+TYPED_TEST(Cholesky, PotrfTakesHalfTilesBehindWholeOnes) {
+  const PotrfPlan plan = {4, 96};
+  const auto potrf = [&](Triangle triangle, int n, TypeParam* a, int lda) {
+    return PotrfThreaded(triangle, n, a, lda, plan);
+  };
+  const int n = 410;
+  for (const Triangle triangle : kTriangles) {
+    Factorization<TypeParam>(triangle, n).Expect(potrf);
+    for (const int bad : {97, 193, 241, 290, n}) {
+      TestMatrix<TypeParam> a(n, n, n);
+      for (int i = 0; i < n; ++i) a(i, i) = i + 1 == bad ? -1 : 1;
+      EXPECT_EQ(potrf(triangle, n, a.data.data(), n), bad);
+    }
+  }
+}
+
 TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
   const Factorization<TypeParam> factorization(Triangle::Lower, 100);
   WithEachAllocationFailing([&] {

@@ -124,7 +124,7 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   // Columns so far apart push each other out of the caches where they aren't packed.
   const bool doColumnsCollide = product.a.ld * sizeof(T) % 8192 == 0;
   const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
-  // Sums of single numbers that take several blocks are faster directly for longer.
+  // With single numbers, deep products are faster without packing up to twice that size.
   const bool isDeep = std::is_same_v<T, float> && product.a.depth > GemmTraits<T>::kKc;
   const std::int64_t narrow = isFast && isDeep ? 2 * kNarrow : kNarrow;
   return least <= (doColumnsCollide ? kFew : narrow) ||

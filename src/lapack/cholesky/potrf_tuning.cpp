@@ -17,17 +17,19 @@ constexpr int kOrderOfOne = PerPrecision<T>(420, 315, 260, 205);
 template <class T>
 constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 
-/// Every thread should have ten tiles, or twenty where they are large. Products of small ones work
-/// where they are stored; larger ones are copied first, whole tiles of the product at a time.
+/// Large tiles make fast products, but they also have threads wait for each other, the longer the
+/// more threads there are. A matrix that is small for them is cut in ten tiles for each thread.
 template <class T>
 int TileOrder(int n, int threads) {
   constexpr int kLeast = PerPrecision<T>(48, 48, 32, 32);
   constexpr int kSmall = PerPrecision<T>(96, 96, 80, 96);
+  constexpr int kLarge = PerPrecision<T>(96, 96, 192, 96);
   constexpr int kLargest = 480;
   const auto order = [&](int tilesOfThread, int unit) {
     return static_cast<int>(n / std::sqrt(2.0 * tilesOfThread * threads)) / unit * unit;
   };
-  return std::max(std::clamp(order(10, 16), kLeast, kSmall), std::min(order(6, 48), kLargest));
+  const int large = order(threads <= 8 ? 6 : 20, 48);
+  return large >= kLarge ? std::min(large, kLargest) : std::clamp(order(10, 16), kLeast, kSmall);
 }
 
 }  // namespace
