@@ -27,6 +27,21 @@ void BecomeIdentity(const View<T>& q, int first) {
   for (int j = 0; j < q.columns; ++j) *q.Block(first + j, j, 1, 1).data = 1;
 }
 
+/// C := alpha A B + beta C, where only that triangle of A isn't zero. By parts, most of the zeros
+/// are left out.
+template <class T>
+void MultiplyTriangle(Triangle triangle, std::type_identity_t<T> alpha, const View<T>& a,
+                      const View<T>& b, std::type_identity_t<T> beta, const View<T>& c) {
+  constexpr int kPart = 64;
+  for (int i = 0; i < a.rows; i += kPart) {
+    const int rows = std::min(kPart, a.rows - i);
+    const int begin = triangle == Triangle::Upper ? i : 0;
+    const int count = (triangle == Triangle::Upper ? a.rows : i + rows) - begin;
+    Multiply(alpha, a.Block(i, begin, rows, count), b.Block(begin, 0, count, b.columns), beta,
+             c.Block(i, 0, rows, c.columns));
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -61,7 +76,8 @@ typename WidePanels<T>::Panel WidePanels<T>::At(int p) const {
   T* const t = l + k * k;
   T* const b = t + k * k;
   const int ld = LeadingDimension<T>(k);
-  return {.firstOfL = isBackward_ ? others : before,
+  return {.triangleOfL = isBackward_ ? Triangle::Upper : Triangle::Lower,
+          .firstOfL = isBackward_ ? others : before,
           .firstOfB = isBackward_ ? 0 : before + k,
           .l = {l, k, k, k},
           .t = {t, k, k, k},
@@ -89,7 +105,7 @@ void WidePanels<T>::MakeReady(int p) const {
 /// C := C - V Y
 template <class T>
 void WidePanels<T>::Subtract(const Panel& panel, const View<T>& y, const View<T>& c) {
-  SubtractProduct(panel.l, y, panel.RowsOfL(c));
+  MultiplyTriangle(panel.triangleOfL, -1, panel.l, y, 1, panel.RowsOfL(c));
   if (panel.b.rows > 0) SubtractProduct(panel.b, y, panel.RowsOfB(c));
 }
 
@@ -105,9 +121,12 @@ void WidePanels<T>::Apply(Range panels, const View<T>& c, int thread) const {
       const Panel panel = At(op_ == Op::None ? panels.end - 1 - turn : panels.begin + turn);
       const int k = panel.t.rows;
       const View<T> products = {work, k, columns, k}, y = {work + k * columns, k, columns, k};
-      Multiply(1, panel.l.Adjoint(), panel.RowsOfL(lines), 0, products);
+      MultiplyTriangle(Opposite(panel.triangleOfL), 1, panel.l.Adjoint(), panel.RowsOfL(lines), 0,
+                       products);
       if (panel.b.rows > 0) Multiply(1, panel.adjointOfB, panel.RowsOfB(lines), 1, products);
-      Multiply(1, op_ == Op::None ? panel.t : panel.t.Adjoint(), products, 0, y);
+      op_ == Op::None
+          ? MultiplyTriangle(Opposite(panel.triangleOfL), 1, panel.t, products, 0, y)
+          : MultiplyTriangle(panel.triangleOfL, 1, panel.t.Adjoint(), products, 0, y);
       Subtract(panel, y, lines);
     }
   }

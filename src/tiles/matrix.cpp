@@ -76,9 +76,13 @@ void Interchange(const Interchanges& list, T* a, std::ptrdiff_t lda) {
   T* columns[kColumns];
   Unroll<kColumns>([&](auto j) { columns[j] = a + j * lda; });
   const auto place = [&](std::ptrdiff_t i, int j) { return reinterpret_cast<R*>(columns[j] + i); };
+  // Partners lie anywhere, so no processor fetches them ahead by itself.
+  constexpr std::ptrdiff_t kAhead = 8;
   std::ptrdiff_t row = list.firstRow;
   const int* partner = list.firstPartner;
   for (auto left = list.count; left > 0; --left, row += list.step, partner += list.incx) {
+    const std::ptrdiff_t later = partner[std::min(kAhead, left - 1) * list.incx] - 1;
+    Unroll<kColumns>([&](auto j) { __builtin_prefetch(place(later, j), 1); });
     const std::ptrdiff_t other = *partner - 1;
     if (other == row) continue;
     Vector<R, sizeof(T)> from[kColumns], to[kColumns];  // both parts of a complex number at once
