@@ -124,9 +124,8 @@ void WidePanels<T>::Apply(Range panels, const View<T>& c, int thread) const {
       MultiplyTriangle(Opposite(panel.triangleOfL), 1, panel.l.Adjoint(), panel.RowsOfL(lines), 0,
                        products);
       if (panel.b.rows > 0) Multiply(1, panel.adjointOfB, panel.RowsOfB(lines), 1, products);
-      op_ == Op::None
-          ? MultiplyTriangle(Opposite(panel.triangleOfL), 1, panel.t, products, 0, y)
-          : MultiplyTriangle(panel.triangleOfL, 1, panel.t.Adjoint(), products, 0, y);
+      op_ == Op::None ? MultiplyTriangle(Opposite(panel.triangleOfL), 1, panel.t, products, 0, y)
+                      : MultiplyTriangle(panel.triangleOfL, 1, panel.t.Adjoint(), products, 0, y);
       Subtract(panel, y, lines);
     }
   }

@@ -45,7 +45,7 @@ class WidePanels {
 
  private:
   struct Panel {
-    Triangle triangleOfL;  ///< T is the other one
+    Triangle triangleOfL;    ///< T is the other one
     int firstOfL, firstOfB;  ///< rows
     View<T> l, t;
     View<T> b;  ///< packed

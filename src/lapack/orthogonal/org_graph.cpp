@@ -19,15 +19,19 @@ Found<OrgTask> OrgTaskDag::Look() {
     if (step::Value(Panel(p)) == 0 && step::Claim(Panel(p), 0)) return OrgTask{p};
   }
   bool isOver = true;
+  OrgTask furthest = {-1};
   for (int j = blocks_ - 1; j >= 0; --j) {
     const int k = step::Value(Block(j));
     isOver = isOver && step::Reached(k) > FirstPanel(j);
     const int panel = FirstPanel(j) - k;
-    if (k < 0 || panel < 0 || !IsReady(panel)) continue;
-    const int steps = ReadySteps(j, panel);
-    if (step::Claim(Block(j), k)) return OrgTask{panel, j, steps};
+    if (k >= 0 && panel > furthest.panel && IsReady(panel)) furthest = {panel, j};
   }
-  return isOver ? Found<OrgTask>::Over() : Found<OrgTask>::Nothing();
+  if (isOver) return Found<OrgTask>::Over();
+  if (furthest.panel < 0) return Found<OrgTask>::Nothing();
+  const auto& [panel, j, one] = furthest;
+  const int steps = ReadySteps(j, panel);
+  const bool isMine = step::Claim(Block(j), FirstPanel(j) - panel);
+  return isMine ? OrgTask{panel, j, steps} : Found<OrgTask>::Nothing();
 }
 
 /// How many panels a block can be given now, from this one on. Its own comes alone.

@@ -15,8 +15,8 @@ struct QrfTask {
   int steps = 1;
 };
 
-/// Hands out the tasks of one factorization to any number of threads, from the left: so the next
-/// panels are factored early, and the block columns behind them get several at once.
+/// Hands out the tasks of one factorization to any number of threads. The next panels are factored
+/// early, and the block columns far behind them get several at once.
 ///
 /// At most `window` panels are in use at once: panel k + window is handed out only after every
 /// update by panel k is done. So whoever keeps copies of panels needs room for so many. A task has
@@ -35,6 +35,7 @@ class QrfTaskDag {
   Found<QrfTask> Look();
   int ReadySteps(int k, int j) const;
   int StepsOf(int j) const { return j < panels_ ? j + 1 : panels_; }
+  bool HasPanel(int k) const { return step::Value(Column(k)) > k; }
 
   int& Column(int j) const { return words_[j]; }
   int& UpdatesDone(int k) const { return words_[blockColumns_ + k]; }
