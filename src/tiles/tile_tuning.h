@@ -52,14 +52,14 @@ std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
 /// Single numbers are multiplied so fast that their tiles have to be larger.
 template <class T>
 TileTuning TilesToUse(int n, TileTuning plan) {
+  static constexpr UpTo<int> kMostOfSingle[] = {{2500, 240}, {4500, 336}, {kAnySize, 480}};
+  static constexpr UpTo<int> kMostOfOthers[] = {{2200, 176}, {4000, 240}, {kAnySize, 480}};
   const bool areFew = plan.threads <= 8;
   if (plan.threads > 1 && areFew) {
-    const int mostOfSingle = n <= 2500 ? 240 : n <= 4500 ? 336 : n <= 6500 ? 384 : 480;
-    const int mostOfOthers = n <= 4000 ? 176 : n <= 8000 ? 240 : 480;
-    const int most = std::is_same_v<T, float> ? mostOfSingle : mostOfOthers;
+    const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
     plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
   }
-  plan.window = std::min(plan.window, areFew ? 4 : 8);
+  plan.window = std::min(plan.window, !areFew ? 8 : plan.tileOrder < 480 ? 4 : 3);
   return plan;
 }
 
