@@ -13,25 +13,25 @@ std::optional<OrgTask> OrgTaskDag::Next() {
   return WaitForTask<OrgTask>([this] { return Look(); });
 }
 
-/// The last blocks need the most panels, so they come first.
+/// The block comes first that is furthest behind, for its panels to be out of use soon. Of several,
+/// the last one needs the most panels.
 Found<OrgTask> OrgTaskDag::Look() {
   for (int p = panels_ - 1, end = FirstWithSlot(); p >= end; --p) {
     if (step::Value(Panel(p)) == 0 && step::Claim(Panel(p), 0)) return OrgTask{p};
   }
   bool isOver = true;
-  OrgTask furthest = {-1};
+  OrgTask next = {OrgTask::kNone};
   for (int j = blocks_ - 1; j >= 0; --j) {
     const int k = step::Value(Block(j));
     isOver = isOver && step::Reached(k) > FirstPanel(j);
     const int panel = FirstPanel(j) - k;
-    if (k >= 0 && panel > furthest.panel && IsReady(panel)) furthest = {panel, j};
+    if (k >= 0 && panel > next.panel && IsReady(panel)) next = {panel, j};
   }
-  if (isOver) return Found<OrgTask>::Over();
-  if (furthest.panel < 0) return Found<OrgTask>::Nothing();
-  const auto& [panel, j, one] = furthest;
-  const int steps = ReadySteps(j, panel);
-  const bool isMine = step::Claim(Block(j), FirstPanel(j) - panel);
-  return isMine ? OrgTask{panel, j, steps} : Found<OrgTask>::Nothing();
+  if (next.panel != OrgTask::kNone) {
+    next.steps = ReadySteps(next.block, next.panel);
+    if (step::Claim(Block(next.block), FirstPanel(next.block) - next.panel)) return next;
+  }
+  return isOver ? Found<OrgTask>::Over() : Found<OrgTask>::Nothing();
 }
 
 /// How many panels a block can be given now, from this one on. Its own comes alone.
