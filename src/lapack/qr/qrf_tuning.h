@@ -35,9 +35,9 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   }
   const int width = order <= (threads == 1 ? 600 : 6000) ? 32 : 64;
   const int panels = (order + width - 1) / width;
-  constexpr std::int64_t kBytesOfPanels = 24 << 20;
+  constexpr std::int64_t kBytesOfPanels = 20 << 20;
   const int most = std::max<std::int64_t>(4, kBytesOfPanels / (sizeof(T) * width * m));
-  return {threads, width, std::min({panels, most, threads == 1 ? 8 : 16})};
+  return {threads, width, std::min({panels, most, threads == 1 ? 8 : 32})};
 }
 
 /// Whether plain loops are the fastest way to factor a matrix. They are for few rows, also with
