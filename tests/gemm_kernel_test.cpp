@@ -210,6 +210,33 @@ TYPED_TEST(GemmKernel, GivesTheSameBitsWithoutPacking) {
   }
 }
 
+// Of many columns, the first tile takes fewer where B doesn't begin with a line of the cache.
+TYPED_TEST(GemmKernel, GivesTheSameBitsWhereverColumnsBegin) {
+  using T = typename TypeParam::Type;
+  if constexpr (!std::is_same_v<T, Half>) {
+    constexpr int rows = 5, columns = 96, k = 4;
+    const Problem<T> problem(rows, columns, k);
+    std::vector<T> a(rows * k), b(columns * k);
+    for (int begin = 0; begin < 9; ++begin) {
+      std::vector<T> c = problem.c, want = problem.c;
+      for (int j = begin; j < columns; ++j) {
+        for (int i = 0; i < rows; ++i) want[i + j * rows] = problem.Expected(0, i, j);
+      }
+      const GemmProduct<T> product = {
+          .a = Store<kPackedA>(problem.a, rows, rows, k, OperandForm::LinesAdjacent, a.data()),
+          .b =
+              Store<kPackedB>(problem.b, columns, columns, k, OperandForm::LinesAdjacent, b.data()),
+          .c = c.data(),
+          .ldc = rows,
+          .alpha = problem.alpha,
+          .beta = T(1),
+          .conjugation = 0};
+      MultiplyDirectly(product, {0, rows}, {begin, columns});
+      ASSERT_EQ(std::memcmp(c.data(), want.data(), want.size() * sizeof(T)), 0) << begin;
+    }
+  }
+}
+
 /// Leaves large numbers where the next function keeps its variables.
 template <class R>
 [[gnu::noinline]] void SpoilStack(R large) {

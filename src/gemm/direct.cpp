@@ -124,6 +124,22 @@ Range RowsOfPart(PartOfC part, Range rows, std::int64_t j) {
   return rows;
 }
 
+/// The columns of the next tile, where `left` are left and their numbers begin at b. If these fill
+/// a line of the cache in each step, the first of many tiles is narrower: then those of all others
+/// lie on one line, not on two.
+template <class T>
+std::int64_t NextColumns(const DirectBlock<T>& block, std::int64_t left, const T* b) {
+  constexpr std::int64_t kColumns = DirectShape<T>::kColumns;
+  constexpr std::int64_t kMany = 10 * kColumns;
+  constexpr std::int64_t kLine = 64;
+  std::int64_t most = kColumns;
+  if (kColumns * sizeof(T) == kLine && left >= kMany && block.columnOfB == 1 &&
+      block.stepOfB * sizeof(T) % kLine == 0) {
+    most -= reinterpret_cast<std::uintptr_t>(b) % kLine / sizeof(T);
+  }
+  return NextPart(left, most, 1);
+}
+
 /// Computes a tile, some of which lies beside the part, in a copy. c is C(0,0).
 template <class T, class AddTile>
 void AddOnDiagonal(const DirectBlock<T>& block, Range rows, Range columns, T* c,
@@ -153,7 +169,7 @@ void AddBlock(const DirectBlock<T>& block, Range rows, Range columns, const T* a
   using Shape = DirectShape<T>;
   std::int64_t width, height;
   for (std::int64_t j = columns.begin; j < columns.end; j += width) {
-    width = NextPart(columns.end - j, Shape::kColumns, 1);
+    width = NextColumns(block, columns.end - j, b + j * block.columnOfB);
     const Range first = RowsOfPart(block.part, rows, j);
     const Range last = RowsOfPart(block.part, rows, j + width - 1);
     for (std::int64_t i = first.begin; i < last.end; i += height) {
