@@ -59,7 +59,7 @@ TileTuning TilesToUse(int n, TileTuning plan) {
     const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
     plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
   }
-  plan.window = std::min(plan.window, !areFew ? 8 : plan.tileOrder < 480 ? 4 : 3);
+  plan.window = std::min(plan.window, areFew ? 4 : 8);
   return plan;
 }
 
