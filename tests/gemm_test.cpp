@@ -173,9 +173,9 @@ TYPED_TEST(Gemm, GivesTheSameBitsForSmallProductsOfEverySize) {
 TYPED_TEST(Gemm, AddsUpBlocksOfFixedDepthByThemselves) {
   using T = typename TypeParam::type;
   using R = Real<T>;
-  const R half = std::is_same_v<R, double>  ? std::ldexp(1, -53)
-                 : std::is_same_v<R, float> ? std::ldexp(1, -24)
-                                            : std::ldexp(1, -11);
+  const R half = static_cast<R>(std::is_same_v<R, double>  ? std::ldexp(1, -53)
+                                : std::is_same_v<R, float> ? std::ldexp(1, -24)
+                                                           : std::ldexp(1, -11));
   const int depth = std::is_same_v<T, Half>                                               ? 1024
                     : std::is_same_v<T, float> || std::is_same_v<T, std::complex<double>> ? 512
                                                                                           : 240;
