@@ -15,11 +15,11 @@
 #include "householder/block_reflector.h"
 #include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
+#include "lapack/orthogonal/by_rows.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/orm_workspace.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
-#include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -37,7 +37,7 @@ struct Application {
 
 /// Where C is, by plain loops: the fastest way for a few numbers.
 template <class T>
-void ApplyTiny(const Application<T>& its) {
+void ApplyByLoops(const Application<T>& its) {
   const auto& [op, reflectors, isBackward, tau, c] = its;
   const PlainElements<const T> stored(reflectors, isBackward);
   const PlainElements<T> at(c, isBackward);
@@ -52,9 +52,8 @@ void ApplyTiny(const Application<T>& its) {
   }
 }
 
-/// Returns false, with nothing done, when memory is short.
 template <class T>
-bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
+bool ApplyByBlocks(const Application<T>& application, const PanelPlan& plan) {
   const auto& [op, reflectors, isBackward, tau, c] = application;
   const int threads = plan.threads;
   const int width = std::min(reflectors.columns, plan.width);
@@ -82,28 +81,31 @@ bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
   return true;
 }
 
+/// All reflectors at once, by the calling thread.
+template <class T>
+void ApplyByOnePanel(const Application<T>& its) {
+  WithStackRoom<T>([&](T* room) {
+    const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau, its.c.isAdjoint,
+                                   its.reflectors.columns, 1, 1, room);
+    panel.MakeReady(0);
+    panel.Apply({0, 1}, its.c, 0);
+  });
+}
+
+/// Returns false, with nothing done, when memory is short.
 template <class T>
 bool Apply(const Application<T>& its, const PanelPlan& plan) {
-  if (plan.isTall) {
-    return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan.threads);
+  switch (plan.way) {
+    case PanelWay::Loops:
+      return ApplyByLoops(its), true;
+    case PanelWay::ByRows:
+      return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan);
+    case PanelWay::OnePanel:
+      return ApplyByOnePanel(its), true;
+    case PanelWay::ByBlocks:
+      return ApplyByBlocks(its, plan);
   }
-  constexpr int kTiny = 6;
-  if (plan.threads == 1 && std::max(its.c.rows, its.c.columns) <= kTiny) {
-    ApplyTiny(its);
-    return true;
-  }
-  const int width = its.reflectors.columns;
-  const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, width, 1, 1);
-  if (plan.threads == 1 && size * sizeof(T) <= kStackBytes) {
-    WithStackRoom<T>([&](T* room) {
-      const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau,
-                                     its.c.isAdjoint, width, 1, 1, room);
-      panel.MakeReady(0);
-      panel.Apply({0, 1}, its.c, 0);
-    });
-    return true;
-  }
-  return ApplyByPanels(its, plan);
+  __builtin_unreachable();
 }
 
 /// One of the four routines.
