@@ -7,21 +7,24 @@
 # make test      run the tests, also as AArch64 code; from then on, compiler warnings are errors here
 # make sanitize  the tests under the address, undefined-behaviour and thread sanitizers
 # make install   build and install the libraries and headers: make install PREFIX=/usr/local
+#                for another processor: make install MARCH=armv8.2-a
 
 export PREFIX ?= /usr/local
+MARCH ?= native
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
 
-# $(call build,PRESET,TARGET)
-build = cmake --preset $(1) >/dev/null && cmake --build --preset $(1) --target $(2)
+# $(call build,TARGET)
+build = cmake --preset native -DQLAPACK_ARCH=$(MARCH) >/dev/null && \
+        cmake --build --preset native --target $(1)
 
 .PHONY: demo bench tune timeline test sanitize install clean
 
 demo: setup-native
-	@$(call build,native,qlapack-bench)
+	@$(call build,qlapack-bench)
 	@build/native/bin/qlapack-bench --demo
 
 bench tune timeline: setup-native
-	@$(call build,native,qlapack-$@)
+	@$(call build,qlapack-$@)
 	@build/native/bin/qlapack-$@ $(ARGS)
 
 test: $(TARGETS:%=test-%)
@@ -33,7 +36,7 @@ test-%: setup-%
 	ctest --preset $* -j $$(nproc)
 
 install: setup-build
-	@$(call build,native,qlapack)
+	@$(call build,qlapack)
 	@cmake --install build/native --prefix "$$PREFIX"
 
 setup-aarch64:
