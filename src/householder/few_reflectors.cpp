@@ -177,47 +177,65 @@ constexpr auto kTiles = Tiles<T>::All(std::make_integer_sequence<int, kFewReflec
 
 }  // namespace
 
+/// Calls work(first, count) for as many columns at a time as are copied.
+template <class Work>
+void ForColumns(int columns, Work work) {
+  for (int j = 0; j < columns; j += kFewColumns) work(j, std::min(kFewColumns, columns - j));
+}
+
+/// The first columns also give those of the reflectors with each other.
 template <class T>
 void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
                       const View<T>& w) {
   const int k = v.columns;
   SeenColumns<const T, kFewReflectors> ofV(v);
-  SeenColumns<const T, kFewColumns> ofC(c);
-  const Columns<const T> reflectors = ofV.Read(), others = ofC.Read();
+  const Columns<const T> reflectors = ofV.Read();
   alignas(64) T products[kFewReflectors * (kFewReflectors + kTile)];
-  const auto add = [&](const T* from, int first, int count) {
-    for (int j = first; j < first + count; ++j) {
-      for (int i = 0; i < k; ++i) w.data[i + j * std::int64_t{w.ld}] += *from++;
+  const auto couple = [&](int count, const Columns<const T>& others) {
+    kTiles<T>.couple[k - 1][count](v.rows, reflectors, others, products);
+    const T* next = products;
+    for (int j = 1; j < k; ++j) {
+      for (int i = 0; i < j; ++i) s.data[i + j * std::int64_t{s.ld}] += *next++;
     }
+    return next;
   };
-  const int first = std::min(kTile, c.columns);
-  kTiles<T>.couple[k - 1][first](v.rows, reflectors, others, products);
-  const T* next = products;
-  for (int j = 1; j < k; ++j) {
-    for (int i = 0; i < j; ++i) s.data[i + j * std::int64_t{s.ld}] += *next++;
-  }
-  add(next, 0, first);
-  for (int j = first; j < c.columns; j += kTile) {
-    const int count = std::min(kTile, c.columns - j);
-    kTiles<T>.multiply[k - 1][count - 1](v.rows, reflectors, others.From(j), products);
-    add(products, j, count);
-  }
+  if (c.columns == 0) couple(0, {});
+  ForColumns(c.columns, [&](int first, int columns) {
+    const View<const T> some = c.Block(0, first, c.rows, columns);
+    SeenColumns<const T, kFewColumns> ofC(some);
+    const Columns<const T> others = ofC.Read();
+    for (int j = 0; j < columns; j += kTile) {
+      const int count = std::min(kTile, columns - j);
+      const T* next = products;
+      if (first + j == 0) {
+        next = couple(count, others);
+      } else {
+        kTiles<T>.multiply[k - 1][count - 1](v.rows, reflectors, others.From(j), products);
+      }
+      for (int l = first + j; l < first + j + count; ++l) {
+        for (int i = 0; i < k; ++i) w.data[i + l * std::int64_t{w.ld}] += *next++;
+      }
+    }
+  });
 }
 
 template <class T>
 void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
   SeenColumns<const T, kFewReflectors> ofV(v);
-  SeenColumns<T, kFewColumns> ofC(c);
   const Columns<const T> reflectors = ofV.Read();
-  const Columns<T> others = isFresh ? ofC.Place() : ofC.Read();
   const int tile = isFresh ? kFewReflectors : kTile;
-  for (int j = 0; j < c.columns; j += tile) {
-    const int count = std::min(tile, c.columns - j);
-    const auto subtract = isFresh ? kTiles<T>.form[v.columns - 1][count - 1]
-                                  : kTiles<T>.subtract[v.columns - 1][count - 1];
-    subtract(v.rows, reflectors, y.data + j * std::int64_t{y.ld}, y.ld, others.From(j));
-  }
-  ofC.Write();
+  ForColumns(c.columns, [&](int first, int columns) {
+    const View<T> some = c.Block(0, first, c.rows, columns);
+    SeenColumns<T, kFewColumns> ofC(some);
+    const Columns<T> others = isFresh ? ofC.Place() : ofC.Read();
+    for (int j = 0; j < columns; j += tile) {
+      const int count = std::min(tile, columns - j);
+      const auto subtract = isFresh ? kTiles<T>.form[v.columns - 1][count - 1]
+                                    : kTiles<T>.subtract[v.columns - 1][count - 1];
+      subtract(v.rows, reflectors, y.data + (first + j) * std::int64_t{y.ld}, y.ld, others.From(j));
+    }
+    ofC.Write();
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                            \

@@ -84,7 +84,7 @@ class RowsOfMember {
         const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
         if (old.columns > 0) Subtract(v, y, RowsOf(old, rows));
         const View<T> mine = RowsOf(own, rows);
-        IsFew(fresh) ? SubtractFew(v, z, mine, true) : FormFresh(v, z, mine);
+        AreFew() ? SubtractFew(v, z, mine, true) : FormFresh(v, z, mine);
         for (std::int64_t i = std::max<std::int64_t>(rows.begin, unit);
              i < std::min<std::int64_t>(rows.end, unit + fresh); ++i) {
           *own.Block(i, i - unit, 1, 1).data += T(1);
@@ -136,7 +136,11 @@ class RowsOfMember {
     int parts;  ///< of each member
   };
 
-  bool IsFew(int columns) const { return width_ <= kFewReflectors && columns <= kFewColumns; }
+  bool AreFew() const { return width_ <= kFewReflectors; }
+  /// Many lines that lie in rows suit the matrix product as they are.
+  bool SuitFew(const View<const T>& c) const {
+    return AreFew() && (!c.isAdjoint || c.columns <= kFewColumns);
+  }
 
   /// Calls work(rows) for the own ones among these. They are two parts, one from each end: the rows
   /// at one end have fewer reflectors.
@@ -169,7 +173,7 @@ class RowsOfMember {
   }
   /// More rows than fit a copy, where there is none.
   int RowsAtOnce(const View<const T>& c) const {
-    return IsFew(c.columns) && !v_.isAdjoint && !c.isAdjoint ? 16 * kRows : kRows;
+    return AreFew() && !v_.isAdjoint && !c.isAdjoint ? 16 * kRows : kRows;
   }
 
   View<const T> Reflectors(const Panel& panel, Range rows) {
@@ -212,7 +216,7 @@ class RowsOfMember {
   }
 
   void Subtract(const View<const T>& v, const View<T>& y, const View<T>& c) const {
-    IsFew(c.columns) ? SubtractFew(v, y, c) : SubtractProduct(v, y, c);
+    SuitFew(c) ? SubtractFew(v, y, c) : SubtractProduct(v, y, c);
   }
 
   /// Q := -V Z, where the columns that V belongs to need a triangle of Z.
@@ -242,8 +246,12 @@ class RowsOfMember {
     std::fill_n(s.data, count, T(0));
     ForMyRows(panel, RowsAtOnce(c), [&](Range rows) {
       const View<const T> v = Reflectors(panel, rows), others = RowsOf(c, rows);
-      if (IsFew(c.columns)) return AddProductsOfFew(v, others, s, w);
-      MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 1, s);
+      if (SuitFew(c)) return AddProductsOfFew(v, others, s, w);
+      if (AreFew()) {
+        AddProductsOfFew(v, others.Block(0, 0, others.rows, 0), s, w);
+      } else {
+        MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 1, s);
+      }
       if (c.columns > 0) Multiply(1, v.Adjoint(), others, 1, w);
     });
     team_.Wait();

@@ -9,6 +9,7 @@
 // backward ones from their far end.
 
 #include <algorithm>
+#include <cmath>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -166,8 +167,11 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   if (*lwork != -1 && columns > 0) {
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
-    if (!Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
-      return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
+    // The reference keeps columns clean that come before a reflector of NaN.
+    const bool isClean =
+        std::none_of(tau, tau + *k, [](const T& x) { return std::isnan(Abs1(x)); });
+    if (!isClean || !Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
+      routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }
   *work = WorkspaceAnswer<T>(OrgWorkspace<T>(isRow, length, columns, *k, budget.threads));

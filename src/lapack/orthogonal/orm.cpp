@@ -57,10 +57,11 @@ bool ApplyByBlocks(const Application<T>& application, const PanelPlan& plan) {
   const auto& [op, reflectors, isBackward, tau, c] = application;
   const int threads = plan.threads;
   const int width = std::min(reflectors.columns, plan.width);
-  constexpr int kMostColumns = 256;
-  constexpr int kUnit = 16;
-  const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
-                              threads * ((c.columns - 1) / (threads * kMostColumns) + 1));
+  // Few columns for a block at least, many where they are short.
+  constexpr std::int64_t kColumns = 256, kElements = 64 << 10, kUnit = 16;
+  const std::int64_t most = threads * std::max(kColumns, kElements / c.rows);
+  const int blocks =
+      std::min((c.columns + kUnit - 1) / kUnit, threads * ((c.columns - 1) / most + 1));
   const Buffer<T> room =
       AllocateBuffer<T>(ReflectorPanels<T>::Room(c.rows, width, plan.slots, threads));
   OrgTaskDag graph((reflectors.columns + width - 1) / width, blocks, 0, plan.slots);
@@ -152,7 +153,7 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};
     if (!Apply(application, PlanPanels<T>(order, lines, *k, budget))) {
-      return routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
+      routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
     }
   }
   *work = WorkspaceAnswer<T>(OrmWorkspace<T>(lines, *k, budget));

@@ -22,7 +22,8 @@ template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
 constexpr int kLinesWhileReading = 4;
 
-/// Few lines meet few reflectors at a time. If they are more than these, they have to be this long.
+/// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
+/// than the reflectors have to be this long.
 constexpr int kLongForFew = 50;
 /// The rows that each thread needs then, for it waits more often.
 constexpr int kRowsOfThread = 2500;
@@ -46,8 +47,9 @@ constexpr int kWidthAlone = 192;
 /// All threads read the panels that are ready from the last cache: they must not outgrow it.
 constexpr std::int64_t kBytesOfPanels = 24 << 20;
 
-bool AreFew(int length, int lines) {
-  return lines <= kFewReflectors || (lines <= kFewColumns && length >= kLongForFew);
+bool AreFew(int length, int lines, int reflectors) {
+  const bool isOneFew = lines <= kFewColumns || reflectors <= kFewReflectors;
+  return lines <= kFewReflectors || (isOneFew && length >= kLongForFew);
 }
 
 int WidthByRows(int length, int lines, int threads) {
@@ -60,9 +62,9 @@ template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
   const double reflectorElements = 1.0 * length * reflectors;
   if (reflectorElements * std::max(lines, kLinesWhileReading) < kWorthThreads<T>) return 1;
-  const int parts = AreFew(length, lines)    ? length / kRowsOfThread
-                    : length / kTall > lines ? most
-                                             : lines / kLinesOfThread;
+  const int parts = AreFew(length, lines, reflectors) ? length / kRowsOfThread
+                    : length / kTall > lines          ? most
+                                                      : lines / kLinesOfThread;
   return std::clamp(parts, 1, std::max(1, most));
 }
 
@@ -76,7 +78,7 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const bool isShort = 1.0 * length * lines * reflectors <= kMostOfLoops;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
-  if (AreFew(length, lines)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
+  if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
   if (length / kTall > lines && (!isAlone || length > kLong)) {
     return {threads, WidthByRows(length, lines, threads), 1, PanelWay::ByRows};
   }
