@@ -287,13 +287,16 @@ class RowsOfMember {
   int round_ = 0;
 };
 
-/// What one thread needs for few reflectors and columns lies on the stack.
-template <class T>
-using Room = ShortBuffer<T, kFewReflectors*(kRows + 4 * (kFewReflectors + kFewColumns))>;
-
-template <class Work>
-void OnTeamOf(int threads, Work work) {
-  threads == 1 ? work(kAlone) : OnWaitingTeam(threads, work);
+/// Calls work(team, room) on every member of a team. Returns false, with nothing done, when memory
+/// is short.
+template <class T, class Work>
+bool OnTeamWithRoom(std::int64_t size, int threads, Work work) {
+  return WithRoom<T>(size, [&](T* room) {
+    if (room == nullptr) return false;
+    const auto run = [&](const Team& team) { work(team, room); };
+    threads == 1 ? run(kAlone) : OnWaitingTeam(threads, run);
+    return true;
+  });
 }
 
 /// Equal panels, none of which has more than `most` reflectors. Few reflectors come in fours.
@@ -310,12 +313,10 @@ bool ApplyByRows(Op op, const Operand<T>& reflectors, bool isBackward, const T* 
                  const View<T>& c, const PanelPlan& plan) {
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
   const typename RowsOfMember<T>::Lines lines = {c.columns, c.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, lines, threads));
-  if (!room) return false;
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, reflectors, isBackward, tau, width, lines, room.get()).Apply(op, c);
+  const std::int64_t size = RowsOfMember<T>::Room(width, lines, threads);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, reflectors, isBackward, tau, width, lines, room).Apply(op, c);
   });
-  return true;
 }
 
 template <class T>
@@ -324,13 +325,11 @@ bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
   const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
   const typename RowsOfMember<T>::Lines lines = {width < reflectors ? q.columns - width : 0,
                                                  q.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, lines, threads));
-  if (!room) return false;
+  const std::int64_t size = RowsOfMember<T>::Room(width, lines, threads);
   const View<T> v = q.Block(0, isBackward ? q.columns - reflectors : 0, q.rows, reflectors);
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, v, isBackward, tau, width, lines, room.get()).Form(q);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, v, isBackward, tau, width, lines, room).Form(q);
   });
-  return true;
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                     \
