@@ -82,15 +82,6 @@ class Recursion {
   const PanelRoom<T> room_;
 };
 
-constexpr int kRowsOnStack = 1024;
-
-/// Not inlined: its caller's frame would grow.
-template <class T>
-[[gnu::noinline]] int FactorOnStack(const LuPanel<T>& matrix) {
-  alignas(64) unsigned char strip[StripSize<T>(kRowsOnStack) * sizeof(T)];
-  return FactorOnTeam(matrix, kAlone, {reinterpret_cast<T*>(strip), nullptr});
-}
-
 /// Whether a copy pays in which rows lie in one piece: where a thread's caches hold the matrix.
 template <class T>
 bool IsForRows(const LuPanel<T>& matrix) {
@@ -107,10 +98,10 @@ int FactorWithRoom(const LuPanel<T>& matrix) {
   if (IsForRows(matrix)) {
     if (const auto info = FactorByRows(matrix)) return *info;
   }
-  if (matrix.rows <= kRowsOnStack) return FactorOnStack(matrix);
-  const auto strip = AllocateBuffer<T>(StripSize<T>(matrix.rows));
-  if (!strip) return GetrfByReference(matrix);
-  return FactorOnTeam(matrix, kAlone, {strip.get(), nullptr});
+  return WithRoom<T>(StripSize<T>(matrix.rows), [&](T* strip) {
+    return strip == nullptr ? GetrfByReference(matrix)
+                            : FactorOnTeam(matrix, kAlone, {strip, nullptr});
+  });
 }
 
 }  // namespace

@@ -124,13 +124,14 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const int width = std::max(1, matrix.reflectors);
   const std::int64_t size = ReflectorPanels<T>::Room(q.rows, width, 1, 1);
   if (threads == 1 && size * sizeof(T) <= kStackBytes) {
-    WithStackRoom<T>([&](T* room) {
+    return WithRoom<T>(size, [&](T* room) {
+      if (room == nullptr) return false;
       const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
                                      q.isAdjoint, width, 1, 1, room);
       panel.MakeReady(0);
       panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
+      return true;
     });
-    return true;
   }
   return FormByPanels(matrix, plan);
 }

@@ -95,13 +95,14 @@ bool Apply(const Application<T>& its, const PanelPlan& plan) {
   const int width = its.reflectors.columns;
   const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, width, 1, 1);
   if (plan.threads == 1 && size * sizeof(T) <= kStackBytes) {
-    WithStackRoom<T>([&](T* room) {
+    return WithRoom<T>(size, [&](T* room) {
+      if (room == nullptr) return false;
       const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau,
                                      its.c.isAdjoint, width, 1, 1, room);
       panel.MakeReady(0);
       panel.Apply({0, 1}, its.c, 0);
+      return true;
     });
-    return true;
   }
   return ApplyByPanels(its, plan);
 }
