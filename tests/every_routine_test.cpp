@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cfenv>
 #include <cstdint>
 #include <iostream>
@@ -39,21 +40,36 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
   for (volatile std::uint64_t& word : words) word = probes::kNoNumber;
 }
 
+/// The exceptions that so many threads have met since the last call.
+int TakeExceptions(int threads) {
+  std::atomic<int> met = 0;
+#pragma omp parallel num_threads(threads)
+  {
+    met |= std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+    std::feclearexcept(FE_ALL_EXCEPT);
+  }
+  return met;
+}
+
 /// Programs may forbid invalid operations, divisions by zero and overflows, as with gfortran's
 /// -ffpe-trap: then one in the unused end of a vector ends them.
 TYPED_TEST(EveryRoutineOf, CalculatesWithNumbersAlone) {
   using T = TypeParam;
-  const probes::Threads scope(1);
-  for (const auto& [name, call] : EveryRoutine<T>()) {
-    for (const int n : {1, 2, 3, 5, 9, 13, 17, 18, 31, 50, 61, 107}) {
-      Operands<T> x(n);
-      LeaveNoNumbersOnTheStack();
-      std::feclearexcept(FE_ALL_EXCEPT);
-      call(x);
-      EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0)
-          << name << ", n = " << n;
+  const auto check = [](int threads, std::initializer_list<int> orders) {
+    const probes::Threads scope(threads);
+    for (const auto& [name, call] : EveryRoutine<T>()) {
+      for (const int n : orders) {
+        Operands<T> x(n);
+        LeaveNoNumbersOnTheStack();
+        TakeExceptions(threads);
+        call(x);
+        EXPECT_EQ(TakeExceptions(threads), 0)
+            << name << ", n = " << n << ", " << threads << " threads";
+      }
     }
-  }
+  };
+  check(1, {1, 2, 3, 5, 9, 13, 17, 18, 31, 50, 61, 107});
+  check(4, {231});
 }
 
 /// The arguments end where memory does.

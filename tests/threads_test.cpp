@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cfenv>
 
 #include "support/probes.h"
 
@@ -30,6 +31,21 @@ TEST(OnTeam, LeavesItsMembersNoFurtherThreads) {
   EXPECT_EQ(omp_get_max_threads(), available);
   EXPECT_EQ(omp_get_max_active_levels(), 3);
   omp_set_max_active_levels(1);
+}
+
+/// A program chooses the direction for the thread that calls, and keeps it there.
+TEST(OnTeam, RoundsAsTheCallerDoes) {
+  const auto membersThatRoundUpward = [] {
+    std::atomic<int> count = 0;
+#pragma omp parallel num_threads(4)
+    if (std::fegetround() == FE_UPWARD) ++count;
+    return count.load();
+  };
+  EXPECT_EQ(membersThatRoundUpward(), 0);
+  std::fesetround(FE_UPWARD);
+  OnTeam(4, [](int, int) { EXPECT_EQ(std::fegetround(), FE_UPWARD); });
+  EXPECT_EQ(membersThatRoundUpward(), 1);
+  std::fesetround(FE_TONEAREST);
 }
 
 }  // namespace
