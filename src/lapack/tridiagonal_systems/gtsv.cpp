@@ -11,6 +11,7 @@
 #include "lapack/tridiagonal_systems/general_factors.h"
 #include "lapack/tridiagonal_systems/substitution.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 namespace {
@@ -95,9 +96,14 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid || *n == 0) return;
-  *info = *nrhs != 1       ? SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb)
-          : *n > kFewSteps ? SolveLongOne(*n, dl, d, du, b)
-                           : SolveOne(*n, dl, d, du, b);
+  if (*nrhs == 1 && *n <= kFewSteps) {
+    *info = SolveOne(*n, dl, d, du, b);
+  } else {
+    InOneRegion(!IsSmall(*n, *nrhs), [&] {
+      *info =
+          *nrhs == 1 ? SolveLongOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);
+    });
+  }
 }
 
 }  // namespace
