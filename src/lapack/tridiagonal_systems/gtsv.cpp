@@ -64,6 +64,22 @@ template <class T>
   return info;
 }
 
+/// For few equations: row by row in all columns.
+template <class T>
+[[gnu::flatten]] int SolveFew(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t ldb) {
+  const int info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+  const GeneralFactors<T> upper = {n, nullptr, d, du, dl, nullptr};
+  const UpperSweep<Op::None, T, Divisor<T>> sweep(upper);
+  for (int k = 0; k < n && info == 0; ++k) {
+    const auto step = sweep.At(k);
+    for (T* x = b; x < b + nrhs * ldb; x += ldb) {
+      const LastTwo<T> solved = UnknownsBefore(sweep, k, x);
+      x[sweep.Row(k)] = step.Solve(x[sweep.Row(k)], solved.x1, solved.x2);
+    }
+  }
+  return info;
+}
+
 /// The same for a long one, which threads share.
 template <class T>
 [[gnu::noinline]] int SolveLongOne(int n, T* dl, T* d, T* du, T* x) {
@@ -75,12 +91,12 @@ template <class T>
 /// For several ones, or none.
 template <class T>
 int SolveSeveral(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  constexpr int kFew = 128, kTooFewToRecord = 4;
+  constexpr int kFew = 128;
   const ShortBuffer<T, kFew> multipliers(n);
   const ShortBuffer<int, kFew> pivots(n);
   const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
   int info;
-  if (n > kTooFewToRecord && multipliers && pivots) {
+  if (multipliers && pivots) {
     info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers.get(), pivots.get()});
     if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
   } else {
@@ -96,8 +112,11 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid || *n == 0) return;
+  constexpr int kTooFewToRecord = 8;
   if (*nrhs == 1 && *n <= kFewSteps) {
     *info = SolveOne(*n, dl, d, du, b);
+  } else if (*n <= kTooFewToRecord) {
+    *info = SolveFew(*n, *nrhs, dl, d, du, b, *ldb);
   } else {
     InOneRegion(!IsSmall(*n, *nrhs), [&] {
       *info =
