@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <functional>
 #include <iostream>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "support/probes.h"
@@ -34,6 +36,22 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
       call(x);
       EXPECT_EQ(x.info, 0) << name << ", n = " << n;
       EXPECT_EQ(probes::TakeRegions(), 0) << name << ", n = " << n;
+    }
+  }
+}
+
+/// Beside a program that keeps a core busy, the end of each region takes some milliseconds.
+TYPED_TEST(EveryRoutineOf, OpensOneRegion) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  const std::set<std::string> openSeveral = {"getri", "gesv", "ppsv"};
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    if (openSeveral.contains(name)) continue;
+    for (const int n : {231, 700}) {
+      Operands<T> x(n);
+      probes::TakeRegions();
+      call(x);
+      EXPECT_LE(probes::TakeRegions(), 1) << name << ", n = " << n;
     }
   }
 }
