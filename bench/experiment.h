@@ -3,7 +3,9 @@
 //
 //   template <class T>
 //   class Getrf : public Experiment { ... };
-//   const Register<Getrf> getrf("getrf", {500, 2000, 5000});
+//   const Register<Getrf> getrf("getrf", {500, 2000, {20000, 200}});
+//
+// It is made from an int if the routine knows square matrices only, else from a Shape.
 #pragma once
 
 #include <algorithm>
@@ -12,9 +14,11 @@
 #include <memory>
 #include <random>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "frame/element.h"
+#include "shape.h"
 
 namespace qlapack::bench {
 
@@ -34,8 +38,9 @@ class Experiment {
 
 /// The experiments of one routine.
 struct Routine {
-  std::vector<int> sizes;  ///< the sizes that `make bench` measures
-  std::map<char, std::function<std::unique_ptr<Experiment>(int size)>> byPrecision;
+  std::vector<Shape> sizes;  ///< the sizes that `make bench` measures
+  bool isForSquaresOnly;
+  std::map<char, std::function<std::unique_ptr<Experiment>(const Shape& size)>> byPrecision;
 };
 
 /// All registered routines by name, without the precision letter.
@@ -46,8 +51,9 @@ inline std::map<std::string, Routine>& Routines() {
 
 template <template <class> class OfType>
 struct Register {
-  Register(const std::string& name, std::vector<int> sizes) {
+  Register(const std::string& name, std::vector<Shape> sizes) {
     Routines()[name] = {std::move(sizes),
+                        !kTakesShape<double>,
                         {{'s', Make<float>},
                          {'d', Make<double>},
                          {'c', Make<std::complex<float>>},
@@ -56,8 +62,15 @@ struct Register {
 
  private:
   template <class T>
-  static std::unique_ptr<Experiment> Make(int size) {
-    return std::make_unique<OfType<T>>(size);
+  static constexpr bool kTakesShape = std::is_constructible_v<OfType<T>, Shape>;
+
+  template <class T>
+  static std::unique_ptr<Experiment> Make(const Shape& size) {
+    if constexpr (kTakesShape<T>) {
+      return std::make_unique<OfType<T>>(size);
+    } else {
+      return std::make_unique<OfType<T>>(size.rows);
+    }
   }
 };
 

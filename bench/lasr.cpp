@@ -11,9 +11,15 @@ namespace {
 template <class T, char side>
 class Lasr : public Experiment {
  public:
-  explicit Lasr(int n)
-      : n_(n), c_(n), s_(n), matrix_(RandomNumbers<T>(std::int64_t{n} * n)), rotated_(matrix_) {
-    for (int i = 0; i < n; ++i) {
+  explicit Lasr(const Shape& size)
+      : m_(size.rows),
+        n_(size.columns),
+        rotations_((side == 'L' ? m_ : n_) - 1),
+        c_(rotations_),
+        s_(rotations_),
+        matrix_(RandomNumbers<T>(std::int64_t{m_} * n_)),
+        rotated_(matrix_) {
+    for (int i = 0; i < rotations_; ++i) {
       c_[i] = std::cos(Real<T>(i));
       s_[i] = std::sin(Real<T>(i));
     }
@@ -31,16 +37,18 @@ class Lasr : public Experiment {
     for (std::size_t i = 0; i < difference.size(); ++i) difference[i] -= matrix_[i];
     return LargestOf(difference) / std::numeric_limits<Real<T>>::epsilon();
   }
-  double GigaFlops() const override { return 1e-9 * 6 * n_ * (n_ - 1) * (kIsComplex<T> ? 2 : 1); }
+  double GigaFlops() const override {
+    return 1e-9 * 6 * rotations_ * (side == 'L' ? n_ : m_) * (kIsComplex<T> ? 2 : 1);
+  }
 
  private:
   void Rotate(const char* direct, const std::vector<Real<T>>& s, std::vector<T>& a) const {
     const char letter = side;
-    PerPrecision<T>(slasr_, dlasr_, clasr_, zlasr_)(&letter, "V", direct, &n_, &n_, c_.data(),
-                                                    s.data(), a.data(), &n_);
+    PerPrecision<T>(slasr_, dlasr_, clasr_, zlasr_)(&letter, "V", direct, &m_, &n_, c_.data(),
+                                                    s.data(), a.data(), &m_);
   }
 
-  int n_;
+  const int m_, n_, rotations_;
   std::vector<Real<T>> c_, s_;
   std::vector<T> matrix_, rotated_;
 };

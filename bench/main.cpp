@@ -17,7 +17,7 @@ namespace {
 
 /// The speed with each library, and how many times as fast this library is.
 void PrintRow(const Case& what) {
-  std::printf("%-9s %8d %3d", what.routine.c_str(), what.size, what.threads);
+  std::printf("%-9s %11s %3d", what.routine.c_str(), what.size.Text().c_str(), what.threads);
   double own = 0;
   double residual = 0;
   for (const Library& library : Libraries()) {
@@ -52,12 +52,13 @@ void Benchmark(const std::vector<std::string>& arguments) {
                  return lapack != lapacks.end();
                }}});
   std::printf("Gflop/s, and how many times as fast this library is\n\n");
-  std::printf("%-9s %8s %3s %8s %15s %15s %9s\n", "routine", "size", "t", "this", "reference",
+  std::printf("%-9s %11s %3s %8s %15s %15s %9s\n", "routine", "size", "t", "this", "reference",
               "OpenBLAS", "residual");
   for (const std::string& name : selection.routines) {
     const Routine& routine = Routines().at(name);
     for (const char precision : selection.precisions) {
-      for (const int size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
+      for (const Shape& size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
+        if (routine.isForSquaresOnly && !size.IsSquare()) continue;
         for (const int threads : selection.threads) {
           PrintRow({precision + name, size, threads, callers, behind});
         }

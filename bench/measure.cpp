@@ -24,9 +24,9 @@ constexpr const char* kMeasure = "--measure";
 /// Equal problems to be solved one after the other: together they last long enough for the clock.
 class Batch {
  public:
-  using Make = std::function<std::unique_ptr<Experiment>(int size)>;
+  using Make = std::function<std::unique_ptr<Experiment>(const Shape& size)>;
 
-  Batch(const Make& make, int size) {
+  Batch(const Make& make, const Shape& size) {
     constexpr double kEnoughSeconds = 2e-5;
     constexpr double kMost = 100;
     problems_.push_back(make(size));
@@ -49,7 +49,7 @@ class Batch {
 };
 
 /// The seconds of an average call when several threads call at once.
-double SecondsAmongCallers(const Batch::Make& make, int size, int callers) {
+double SecondsAmongCallers(const Batch::Make& make, const Shape& size, int callers) {
   constexpr double kEnoughSeconds = 0.3;
   std::barrier together(callers);
   std::atomic<double> sum = 0;
@@ -70,7 +70,7 @@ double SecondsAmongCallers(const Batch::Make& make, int size, int callers) {
   return sum / callers;
 }
 
-Measurement Run(const Batch::Make& make, int size, int callers) {
+Measurement Run(const Batch::Make& make, const Shape& size, int callers) {
   // On a busy machine it takes some tenths of a second until each thread has a processor of its
   // own.
   constexpr double kEnoughSeconds = 0.5;
@@ -90,7 +90,7 @@ std::string OwnPath() {
 [[noreturn]] void BecomeMeasuringProcess(const Case& what, const Library& library) {
   GetOutOfTheCrowd();
   const std::string program = OwnPath();
-  const std::string size = std::to_string(what.size);
+  const std::string size = what.size.Text();
   const std::string callers = std::to_string(what.callers);
   setenv("LD_PRELOAD", (library.path + ":" + what.behind).c_str(), 1);
   setenv("OMP_NUM_THREADS", std::to_string(what.threads).c_str(), 1);
@@ -133,7 +133,7 @@ bool RunAsMeasuringProcess(const std::vector<std::string>& arguments) {
   const char precision = arguments[1][0];
   const Routine& routine = Routines().at(arguments[1].substr(1));
   const Measurement result =
-      Run(routine.byPrecision.at(precision), std::stoi(arguments[2]), std::stoi(arguments[3]));
+      Run(routine.byPrecision.at(precision), *ReadShape(arguments[2]), std::stoi(arguments[3]));
   std::printf("%.9g %.9g %.9g\n", result.seconds, result.gigaFlops, result.residual);
   return true;
 }

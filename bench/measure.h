@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "shape.h"
+
 namespace qlapack::bench {
 
 struct Library {
@@ -18,7 +20,7 @@ const std::vector<Library>& Libraries();
 
 struct Case {
   std::string routine;  ///< with its precision letter
-  int size;
+  Shape size;
   int threads;
   int callers = 1;  ///< threads of the program that call at once, each with problems of its own
   std::string behind = {};  ///< the path of the LAPACK behind the library; empty: the system's

@@ -38,9 +38,9 @@ class Reader {
 
  private:
   void PrintUsage(FILE* to) const {
-    std::fprintf(to,
-                 "usage: %s [--threads T,...] [--sizes N,...] [--precisions sdcz] [ROUTINE ...]\n",
-                 usage_.c_str());
+    std::fprintf(
+        to, "usage: %s [--threads T,...] [--sizes N|MxN,...] [--precisions sdcz] [ROUTINE ...]\n",
+        usage_.c_str());
     for (const Option& option : more_) {
       std::fprintf(to, "  %-30s %s\n", (option.name + " " + option.values).c_str(),
                    option.meaning.c_str());
@@ -56,12 +56,22 @@ class Reader {
     std::exit(1);
   }
 
+  std::vector<Shape> Shapes(const std::string& list) const {
+    std::vector<Shape> shapes;
+    std::stringstream stream(list);
+    for (std::string text; std::getline(stream, text, ',');) {
+      const std::optional<Shape> shape = ReadShape(text);
+      if (!shape) Refuse(list);
+      shapes.push_back(*shape);
+    }
+    return shapes;
+  }
+
   std::vector<int> Numbers(const std::string& list) const {
     std::vector<int> numbers;
-    std::stringstream stream(list);
-    for (std::string number; std::getline(stream, number, ',');) {
-      numbers.push_back(std::atoi(number.c_str()));
-      if (numbers.back() < 1) Refuse(list);
+    for (const Shape& shape : Shapes(list)) {
+      if (!shape.IsSquare()) Refuse(list);
+      numbers.push_back(shape.rows);
     }
     return numbers;
   }
@@ -70,7 +80,7 @@ class Reader {
     if (option == "--threads") {
       selection.threads = Numbers(value);
     } else if (option == "--sizes") {
-      selection.sizes = Numbers(value);
+      selection.sizes = Shapes(value);
     } else if (option == "--precisions") {
       if (value.find_first_not_of("sdcz") != std::string::npos) Refuse(value);
       selection.precisions = value;

@@ -5,11 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "shape.h"
+
 namespace qlapack::bench {
 
 struct Selection {
   std::vector<std::string> routines;
-  std::vector<int> sizes;  ///< empty: each routine's own
+  std::vector<Shape> sizes;  ///< empty: each routine's own
   std::vector<int> threads;
   std::string precisions = "sdcz";
 };

@@ -1,5 +1,6 @@
 // Shows what each thread does during one call of a routine, as a picture and as a table.
-// usage: qlapack-timeline ROUTINE SIZE, e.g. dgetrf 5000. OMP_NUM_THREADS threads take part.
+// usage: qlapack-timeline ROUTINE SIZE, e.g. dgetrf 5000 or dgeqrf 20000x200. OMP_NUM_THREADS
+// threads take part.
 
 #include "threads/timeline.h"
 
@@ -147,7 +148,7 @@ void Tabulate(const Picture& picture, double end) {
   std::printf("\n");
 }
 
-int Show(const std::string& name, int size) {
+int Show(const std::string& name, const Shape& size) {
   const auto routine = Routines().find(name.substr(1));
   if (routine == Routines().end() || !routine->second.byPrecision.count(name[0])) {
     std::fprintf(stderr, "no routine '%s' here\n", name.c_str());
@@ -164,8 +165,8 @@ int Show(const std::string& name, int size) {
     picture = std::move(next);
     fastest = end;
   }
-  std::printf("%s of order %d: %.2f ms, %.0f Gflop/s\n\n", name.c_str(), size, fastest,
-              1e3 * experiment->GigaFlops() / fastest);
+  std::printf("%s of size %s: %.2f ms, %.0f Gflop/s\n\n", name.c_str(), size.Text().c_str(),
+              fastest, 1e3 * experiment->GigaFlops() / fastest);
   Draw(picture, fastest);
   std::printf(
       "\nP panel or diagonal, s solve, u update; a, b, c other kinds of tasks; + other work; . "
@@ -179,10 +180,11 @@ int Show(const std::string& name, int size) {
 }  // namespace qlapack
 
 int main(int count, char** values) {
-  if (count == 3) {
-    qlapack::bench::GetOutOfTheCrowd();
-    return qlapack::bench::Show(values[1], std::atoi(values[2]));
+  using namespace qlapack::bench;
+  if (const auto size = count == 3 ? ReadShape(values[2]) : std::nullopt) {
+    GetOutOfTheCrowd();
+    return Show(values[1], *size);
   }
-  std::fprintf(stderr, "usage: %s ROUTINE SIZE, e.g. dgetrf 5000\n", values[0]);
+  std::fprintf(stderr, "usage: %s ROUTINE SIZE, e.g. dgetrf 5000 or dgeqrf 20000x200\n", values[0]);
   return 1;
 }

@@ -225,8 +225,12 @@ int main(int count, char** values) {
   using namespace qlapack::bench;
   const Selection selection =
       Select("qlapack-tune", {values + 1, values + count}, NamesIn(kTunables<double>));
-  const std::vector<int> sizes =
-      selection.sizes.empty() ? std::vector{200, 500, 1000, 2000} : selection.sizes;
+  const std::vector<Shape> sizes =
+      selection.sizes.empty() ? std::vector<Shape>{200, 500, 1000, 2000} : selection.sizes;
+  if (!std::all_of(sizes.begin(), sizes.end(), [](const Shape& s) { return s.IsSquare(); })) {
+    std::fputs("the plans are for square matrices\n", stderr);
+    return 1;
+  }
   const std::map<char, void (*)(const std::string&, int, int)> tune = {
       {'s', Tune<float>},
       {'d', Tune<double>},
@@ -235,8 +239,8 @@ int main(int count, char** values) {
   std::printf("%-7s %6s %7s %9s   best plan\n", "routine", "size", "threads", "ms");
   for (const std::string& name : selection.routines) {
     for (const char precision : selection.precisions) {
-      for (const int n : sizes) {
-        for (const int threads : selection.threads) tune.at(precision)(name, n, threads);
+      for (const Shape& size : sizes) {
+        for (const int threads : selection.threads) tune.at(precision)(name, size.rows, threads);
       }
     }
   }

@@ -287,6 +287,7 @@ void FactorPanel(const Team& team, int working, const QrPanel<T>& panel, T* room
 
   const Range mine = factorization.MyRows();
   const View<T> rows = v.Block(mine.begin, 0, mine.Count(), n);
+  std::fill_n(sums.MyPart(), square, T(0));  // both triangles are added up
   MultiplyToTriangle(Triangle::Upper, 1, rows.Adjoint(), rows, 0, View<T>{sums.MyPart(), n, n, n});
   T* const products = sums.AddUp(square);
   if (team.IsLeader()) CoupleLeaves<T>({panel.t, n, n, n}, {products, n, n, n}, rest);

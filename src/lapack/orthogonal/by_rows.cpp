@@ -315,10 +315,6 @@ class RowsOfMember {
   int round_ = 0;
 };
 
-/// What one thread needs for few reflectors and columns lies on the stack.
-template <class T>
-using Room = ShortBuffer<T, kFewReflectors*(kRows + 4 * (kFewReflectors + kFewColumns))>;
-
 /// A single row without gaps is a column of the same numbers, but for conjugates.
 template <class T>
 View<T> Straightened(const View<T>& a) {
@@ -397,9 +393,16 @@ class OneByOne {
   const T* const tau_;
 };
 
-template <class Work>
-void OnTeamOf(int threads, Work work) {
-  threads == 1 ? work(kAlone) : OnWaitingTeam(threads, work);
+/// Calls work(team, room) on every member of a team. Returns false, with nothing done, when memory
+/// is short.
+template <class T, class Work>
+bool OnTeamWithRoom(std::int64_t size, int threads, Work work) {
+  return WithRoom<T>(size, [&](T* room) {
+    if (room == nullptr) return false;
+    const auto run = [&](const Team& team) { work(team, room); };
+    threads == 1 ? run(kAlone) : OnWaitingTeam(threads, run);
+    return true;
+  });
 }
 
 /// Equal panels, none of which has more than `most` reflectors. Few reflectors come in fours.
@@ -422,12 +425,10 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
   }
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
   const typename RowsOfMember<T>::Lines met = {c.columns, c.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, met, threads));
-  if (!room) return false;
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, reflectors, isBackward, tau, width, met, room.get()).Apply(op, c);
+  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, reflectors, isBackward, tau, width, met, room).Apply(op, c);
   });
-  return true;
 }
 
 template <class T>
@@ -442,12 +443,10 @@ bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* 
   const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
   const typename RowsOfMember<T>::Lines met = {width < reflectors ? q.columns - width : 0,
                                                q.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, met, threads));
-  if (!room) return false;
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, v, isBackward, tau, width, met, room.get()).Form(q);
+  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, v, isBackward, tau, width, met, room).Form(q);
   });
-  return true;
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                     \
