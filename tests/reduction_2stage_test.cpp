@@ -128,6 +128,9 @@ TYPED_TEST(TwoStages, WorkWithAnyPlan) {
     for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
       SCOPED_TRACE(testing::Message() << "band " << plan.band << ", " << char(triangle));
       Result<TypeParam> x(Stored(triangle, a));
+      if constexpr (kIsComplex<TypeParam>) {  // which count nothing
+        for (int i = 0; i < a.rows; ++i) x.a(i, i).imag(1000);
+      }
       EXPECT_TRUE(ReduceByPlan(plan, triangle, a, x, plan.threads == 3));
       EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
     }
