@@ -7,7 +7,6 @@
 #include "lapack/reduction/sytrd.h"
 
 #include <algorithm>
-#include <cstddef>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -28,17 +27,14 @@ template <class T>
 bool ReduceByCaller(const TridiagonalForm<T>& result) {
   const int n = result.stored.n;
   const std::int64_t roomForMatrix = PackedTriangle<T>::RoomFor(n);
-  const std::int64_t count = roomForMatrix + RoomToReduceAlone<T>(n);
-  alignas(128) std::byte stack[32 * 1024];
-  const bool isSmall = count * sizeof(T) <= sizeof stack;
-  const Buffer<T> buffer = isSmall ? nullptr : AllocateBuffer<T>(count);
-  T* const room = isSmall ? reinterpret_cast<T*>(stack) : buffer.get();
-  if (room == nullptr) return false;
+  constexpr int kFew = 32 * 1024 / sizeof(T);
+  const ShortBuffer<T, kFew> room(roomForMatrix + RoomToReduceAlone<T>(n));
+  if (!room) return false;
 
-  const PackedTriangle<T> a(n, kAlone, room);
+  const PackedTriangle<T> a(n, kAlone, room.get());
   const Real<T> unit = UnitFor(a.Pack(result.stored));
   if (unit != 1) a.Scale(n, 1 / unit);
-  ReduceAlone(a, n, unit, result, room + roomForMatrix);
+  ReduceAlone(a, n, unit, result, room.get() + roomForMatrix);
   return true;
 }
 
