@@ -21,21 +21,19 @@
 namespace qlapack {
 namespace {
 
-/// Reduces the whole matrix on the calling thread, in the stack if it is small. Returns false when
-/// memory is short.
+/// Reduces the whole matrix on the calling thread. Returns false when memory is short.
 template <class T>
 bool ReduceByCaller(const TridiagonalForm<T>& result) {
   const int n = result.stored.n;
   const std::int64_t roomForMatrix = PackedTriangle<T>::RoomFor(n);
-  constexpr int kFew = 32 * 1024 / sizeof(T);
-  const ShortBuffer<T, kFew> room(roomForMatrix + RoomToReduceAlone<T>(n));
-  if (!room) return false;
-
-  const PackedTriangle<T> a(n, kAlone, room.get());
-  const Real<T> unit = UnitFor(a.Pack(result.stored));
-  if (unit != 1) a.Scale(n, 1 / unit);
-  ReduceAlone(a, n, unit, result, room.get() + roomForMatrix);
-  return true;
+  return WithRoom<T>(roomForMatrix + RoomToReduceAlone<T>(n), [&](T* room) {
+    if (room == nullptr) return false;
+    const PackedTriangle<T> a(n, kAlone, room);
+    const Real<T> unit = UnitFor(a.Pack(result.stored));
+    if (unit != 1) a.Scale(n, 1 / unit);
+    ReduceAlone(a, n, unit, result, room + roomForMatrix);
+    return true;
+  });
 }
 
 template <class T>

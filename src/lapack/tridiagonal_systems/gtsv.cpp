@@ -91,19 +91,20 @@ template <class T>
 /// For several ones, or none.
 template <class T>
 int SolveSeveral(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  constexpr int kFew = 128;
-  const ShortBuffer<T, kFew> multipliers(n);
-  const ShortBuffer<int, kFew> pivots(n);
-  const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
-  int info;
-  if (multipliers && pivots) {
-    info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers.get(), pivots.get()});
-    if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
-  } else {
-    info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
-  }
-  if (info == 0) SolveUpper(factors, nrhs, b, ldb);
-  return info;
+  return WithRoom<T>(n, [&](T* multipliers) {
+    return WithRoom<int>(n, [&](int* pivots) {
+      const GeneralFactors<T> factors = {n, multipliers, d, du, dl, pivots};
+      int info;
+      if (multipliers != nullptr && pivots != nullptr) {
+        info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers, pivots});
+        if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
+      } else {
+        info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+      }
+      if (info == 0) SolveUpper(factors, nrhs, b, ldb);
+      return info;
+    });
+  });
 }
 
 template <class T>
