@@ -190,7 +190,7 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
 TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
   using T = TypeParam;
   const probes::Threads scope(1);
-  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {400, 290}, {1100, 270}}) {
+  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {400, 290}, {2200, 270}}) {
     const TestMatrix<T> a = MatrixWithClearPivots<T>(m, n, {100, 260});
     CheckFactors<T>(a, CallGetrf<T>);
     CheckFactors<T>(a, [](const LuPanel<T>& matrix) {

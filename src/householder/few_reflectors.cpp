@@ -28,19 +28,18 @@ class SeenColumns {
   using Element = std::remove_const_t<T>;
 
  public:
-  explicit SeenColumns(const View<T>& a)
-      : a_(a), isInPlace_(!a.isAdjoint || (!kIsComplex<Element> && a.columns == 1 && a.ld == 1)) {}
+  explicit SeenColumns(const View<T>& a) : a_(a) {}
 
   /// Where they are, or will be.
   Columns<T> Place() {
-    return isInPlace_ ? Columns<T>{a_.data, a_.ld} : Columns<T>{Copy(), kFewRows};
+    return !a_.isAdjoint ? Columns<T>{a_.data, a_.ld} : Columns<T>{Copy(), kFewRows};
   }
   Columns<T> Read() {
-    if (!isInPlace_) CopyRows();
+    if (a_.isAdjoint) CopyRows();
     return Place();
   }
   void Write() {
-    if (!isInPlace_) WriteRows();
+    if (a_.isAdjoint) WriteRows();
   }
 
  private:
@@ -72,7 +71,6 @@ class SeenColumns {
   }
 
   const View<T>& a_;
-  const bool isInPlace_;
   alignas(64) unsigned char copy_[Most * kFewRows * sizeof(T)];
 };
 
@@ -188,6 +186,13 @@ template <class T>
 void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
                       const View<T>& w) {
   const int k = v.columns;
+  if (v.rows > kRowsOfSum) {
+    for (std::int64_t i = 0; i < v.rows; i += kRowsOfSum) {
+      const int rows = std::min<std::int64_t>(kRowsOfSum, v.rows - i);
+      AddProductsOfFew(v.Block(i, 0, rows, k), c.Block(i, 0, rows, c.columns), s, w);
+    }
+    return;
+  }
   SeenColumns<const T, kFewReflectors> ofV(v);
   const Columns<const T> reflectors = ofV.Read();
   alignas(64) T products[kFewReflectors * (kFewReflectors + kTile)];

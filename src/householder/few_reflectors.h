@@ -12,6 +12,8 @@ inline constexpr int kFewReflectors = 4;
 inline constexpr int kFewColumns = 12;
 /// The most rows at a time, if one of the views is an adjoint: columns of these are copied.
 inline constexpr int kFewRows = 128;
+/// Products of longer columns are added up from those of pieces: that keeps rounding errors small.
+inline constexpr int kRowsOfSum = 2048;
 
 /// S := S + V^H V above the diagonal, and W := W + V^H C. S and W lie in columns.
 template <class T>

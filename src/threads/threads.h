@@ -72,8 +72,24 @@ class WithRounding {
   const int before_;
 };
 
+/// The region of a call that joins all of its regions to one, see one_region.h.
+class RegionOfCall {
+ public:
+  using Work = void (*)(void* data, int member, int members);
+  virtual void Run(int threads, Work work, void* data) = 0;
+
+  /// That of the calling thread, if it may hand out work.
+  static RegionOfCall*& Current() {
+    static thread_local RegionOfCall* current = nullptr;
+    return current;
+  }
+
+ protected:
+  ~RegionOfCall() = default;
+};
+
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
-/// get fewer than it asks for, so the work is split by `members`. It may hold OpenMP barriers.
+/// get fewer than it asks for, so the work is split by `members`.
 ///
 /// This is the only place where the library opens a region, and no member opens another one, not
 /// even where the program allows regions within regions: the threads are all at work.
@@ -82,6 +98,12 @@ class WithRounding {
 template <class Work>
 void OnTeam(int threads, Work work) {
   if (threads <= 1) return work(0, 1);
+  if (RegionOfCall* const region = RegionOfCall::Current()) {
+    const auto run = [](void* data, int member, int members) {
+      (*static_cast<Work*>(data))(member, members);
+    };
+    return region->Run(threads, run, &work);
+  }
   const int rounding = std::fegetround();
 #pragma omp parallel num_threads(threads)
   {

@@ -271,9 +271,9 @@ class LuInCache {
 template <class T>
 std::optional<int> FactorInCache(const LuPanel<T>& matrix) {
   LuInCache<T> factorization(matrix);
-  const ShortBuffer<T, 128 * 1024 / sizeof(T)> room(factorization.RoomSize());
-  if (!room) return std::nullopt;
-  return factorization.Run(room.get());
+  return WithRoom<T>(factorization.RoomSize(), [&](T* room) {
+    return room == nullptr ? std::nullopt : std::optional(factorization.Run(room));
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T) template std::optional<int> FactorInCache(const LuPanel<T>&);

@@ -83,12 +83,11 @@ class RowsOfMember {
       ForMyRows(panel, isInPlace ? RowsAtOnce(q) : kRows, [&](Range rows) {
         const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
         if (old.columns > 0) Subtract(v, y, RowsOf(old, rows));
+        const Range corner = Common(rows, CornerOf(panel));
+        LeaveOutUnits(panel, rows.begin, corner);
         const View<T> mine = RowsOf(own, rows);
         AreFew() ? SubtractFew(v, z, mine, true) : FormFresh(v, z, mine);
-        for (std::int64_t i = std::max<std::int64_t>(rows.begin, unit);
-             i < std::min<std::int64_t>(rows.end, unit + fresh); ++i) {
-          *own.Block(i, i - unit, 1, 1).data += T(1);
-        }
+        AddUnits(corner, CornerOf(panel).begin, Common(rows, {unit, unit + fresh}), unit, z, own);
       });
       ForMine(isBackward_ ? Range{q.rows - panel.before, q.rows} : Range{0, panel.before}, kRows,
               [&](Range rows) { Clear(RowsOf(own, rows)); });
@@ -142,6 +141,11 @@ class RowsOfMember {
     return AreFew() && (!c.isAdjoint || c.columns <= kFewColumns);
   }
 
+  static Range Common(Range x, Range y) {
+    const std::int64_t begin = std::max(x.begin, y.begin);
+    return {begin, std::max(begin, std::min(x.end, y.end))};
+  }
+
   /// Calls work(rows) for the own ones among these. They are two parts, one from each end: the rows
   /// at one end have fewer reflectors.
   template <class Work>
@@ -173,7 +177,7 @@ class RowsOfMember {
   }
   /// More rows than fit a copy, where there is none.
   int RowsAtOnce(const View<const T>& c) const {
-    return AreFew() && !v_.isAdjoint && !c.isAdjoint ? 16 * kRows : kRows;
+    return AreFew() && !v_.isAdjoint && !c.isAdjoint ? kRowsOfSum : kRows;
   }
 
   View<const T> Reflectors(const Panel& panel, Range rows) {
@@ -206,6 +210,30 @@ class RowsOfMember {
       if (diagonal >= 0 && diagonal < copy.rows) column[diagonal] = 1;
     }
     return copy;
+  }
+
+  /// What the unit elements give is left for AddUnits: 1 - z is exact where columns of Q are long,
+  /// and it has to be, for all else in them is small.
+  void LeaveOutUnits(const Panel& panel, std::int64_t first, Range corner) {
+    for (std::int64_t i = corner.begin; i < corner.end; ++i) {
+      copy_[i - first + (i - CornerOf(panel).begin) * kRows] = 0;
+      copied_ = nullptr;
+    }
+  }
+  /// Adds 1 - Z in the rows of the corner, and 1 behind them where columns have their unit.
+  static void AddUnits(Range corner, std::int64_t firstOfZ, Range units, std::int64_t unit,
+                       const View<T>& z, const View<T>& q) {
+    const auto add = [&q](std::int64_t i, std::int64_t j, T x) {
+      *q.Block(i, j, 1, 1).data += q.isAdjoint ? Conj(x) : x;
+    };
+    for (std::int64_t j = 0; j < q.columns; ++j) {
+      for (std::int64_t i = corner.begin; i < corner.end; ++i) {
+        add(i, j, T(i - unit == j) - z.data[i - firstOfZ + j * z.ld]);
+      }
+    }
+    for (std::int64_t i = units.begin; i < units.end; ++i) {
+      if (i < corner.begin || i >= corner.end) add(i, i - unit, 1);
+    }
   }
 
   static void Clear(const View<T>& a) {
@@ -287,13 +315,94 @@ class RowsOfMember {
   int round_ = 0;
 };
 
-/// What one thread needs for few reflectors and columns lies on the stack.
+/// A single row without gaps is a column of the same numbers, but for conjugates.
 template <class T>
-using Room = ShortBuffer<T, kFewReflectors*(kRows + 4 * (kFewReflectors + kFewColumns))>;
+View<T> Straightened(const View<T>& a) {
+  const bool isStraight = !kIsComplex<std::remove_const_t<T>> && a.columns == 1 && a.ld == 1;
+  return a.isAdjoint && isStraight ? View<T>{a.data, a.rows, 1, a.rows} : a;
+}
 
-template <class Work>
-void OnTeamOf(int threads, Work work) {
-  threads == 1 ? work(kAlone) : OnWaitingTeam(threads, work);
+/// Reflectors one by one, for so few that anything else would take longer to begin. They are
+/// counted from the end where the longest ones are, and so are columns of Q.
+template <class T>
+class OneByOne {
+ public:
+  static bool IsFor(const PanelPlan& plan, int reflectors, const View<const T>& c) {
+    const int most = reflectors == 1 ? kFewColumns : 4 / reflectors;
+    return plan.threads == 1 && c.columns <= most && !c.isAdjoint;
+  }
+
+  OneByOne(const View<const T>& v, bool isBackward, const T* tau)
+      : v_(v), isBackward_(isBackward), tau_(tau) {}
+
+  void Apply(Op op, const View<T>& c) const {
+    const int k = v_.columns;
+    for (int turn = 0; turn < k; ++turn) Apply(op, op == Op::None ? k - 1 - turn : turn, c);
+  }
+
+  void Form(const View<T>& q) const {
+    const int k = v_.columns;
+    for (int j = q.columns - 1; j >= 0; --j) {
+      T* const own = q.data + (isBackward_ ? q.columns - 1 - j : j) * std::int64_t{q.ld};
+      const auto [unit, others] = RowsOf(j);
+      T factor = 0;
+      if (j < k) {
+        factor = TauOf(j);
+        const int behind = q.columns - 1 - j;
+        if (behind > 0) Apply(Op::None, j, q.Block(0, isBackward_ ? 0 : j + 1, q.rows, behind));
+        const View<T> x = {own + others.begin, static_cast<int>(others.Count()), 1, q.ld};
+        SubtractFew(x, View<T>{&factor, 1, 1, 1}, x, true);
+      } else {
+        std::fill(own + others.begin, own + others.end, T(0));
+      }
+      std::fill(own + (isBackward_ ? unit + 1 : 0), own + (isBackward_ ? q.rows : unit), T(0));
+      own[unit] = T(1) - factor;
+    }
+  }
+
+ private:
+  struct Rows {
+    std::int64_t unit;
+    Range others;
+  };
+  Rows RowsOf(int i) const {
+    const std::int64_t unit = isBackward_ ? v_.rows - 1 - i : i;
+    return {unit, isBackward_ ? Range{0, unit} : Range{unit + 1, v_.rows}};
+  }
+  T TauOf(int i) const { return tau_[isBackward_ ? v_.columns - 1 - i : i]; }
+
+  void Apply(Op op, int i, const View<T>& c) const {
+    const auto [unit, others] = RowsOf(i);
+    const int rows = others.Count();
+    const View<const T> x = v_.Block(others.begin, isBackward_ ? v_.columns - 1 - i : i, rows, 1);
+    const View<T> below = c.Block(others.begin, 0, rows, c.columns);
+    T products[kFewColumns];
+    const View<T> y = {products, 1, c.columns, 1};
+    for (int j = 0; j < c.columns; ++j) products[j] = c.data[unit + j * std::int64_t{c.ld}];
+    AddProductsOfFew(x, below, y, y);
+    const T tau = op == Op::None ? TauOf(i) : Conj(TauOf(i));
+    for (int j = 0; j < c.columns; ++j) {
+      products[j] *= tau;
+      c.data[unit + j * std::int64_t{c.ld}] -= products[j];
+    }
+    SubtractFew(x, y, below);
+  }
+
+  const View<const T> v_;
+  const bool isBackward_;
+  const T* const tau_;
+};
+
+/// Calls work(team, room) on every member of a team. Returns false, with nothing done, when memory
+/// is short.
+template <class T, class Work>
+bool OnTeamWithRoom(std::int64_t size, int threads, Work work) {
+  return WithRoom<T>(size, [&](T* room) {
+    if (room == nullptr) return false;
+    const auto run = [&](const Team& team) { work(team, room); };
+    threads == 1 ? run(kAlone) : OnWaitingTeam(threads, run);
+    return true;
+  });
 }
 
 /// Equal panels, none of which has more than `most` reflectors. Few reflectors come in fours.
@@ -306,31 +415,38 @@ int WidthOfPanels(int reflectors, int most) {
 }  // namespace
 
 template <class T>
-bool ApplyByRows(Op op, const Operand<T>& reflectors, bool isBackward, const T* tau,
-                 const View<T>& c, const PanelPlan& plan) {
+bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
+                 const View<T>& lines, const PanelPlan& plan) {
+  const View<const T> reflectors = Straightened(stored);
+  const View<T> c = Straightened(lines);
+  if (OneByOne<T>::IsFor(plan, reflectors.columns, c) && !reflectors.isAdjoint) {
+    OneByOne<T>(reflectors, isBackward, tau).Apply(op, c);
+    return true;
+  }
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
-  const typename RowsOfMember<T>::Lines lines = {c.columns, c.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, lines, threads));
-  if (!room) return false;
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, reflectors, isBackward, tau, width, lines, room.get()).Apply(op, c);
+  const typename RowsOfMember<T>::Lines met = {c.columns, c.columns};
+  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, reflectors, isBackward, tau, width, met, room).Apply(op, c);
   });
-  return true;
 }
 
 template <class T>
-bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
+bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* tau,
                 const PanelPlan& plan) {
-  const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
-  const typename RowsOfMember<T>::Lines lines = {width < reflectors ? q.columns - width : 0,
-                                                 q.columns};
-  const Room<T> room(RowsOfMember<T>::Room(width, lines, threads));
-  if (!room) return false;
+  const View<T> q = Straightened(lines);
   const View<T> v = q.Block(0, isBackward ? q.columns - reflectors : 0, q.rows, reflectors);
-  OnTeamOf(threads, [&](const Team& team) {
-    RowsOfMember<T>(team, v, isBackward, tau, width, lines, room.get()).Form(q);
+  if (OneByOne<T>::IsFor(plan, reflectors, q)) {
+    OneByOne<T>(v, isBackward, tau).Form(q);
+    return true;
+  }
+  const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
+  const typename RowsOfMember<T>::Lines met = {width < reflectors ? q.columns - width : 0,
+                                               q.columns};
+  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
+  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
+    RowsOfMember<T>(team, v, isBackward, tau, width, met, room).Form(q);
   });
-  return true;
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                     \

@@ -111,13 +111,16 @@ bool FormByBlocks(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
 
 /// All reflectors at once, by the calling thread.
 template <class T>
-void FormByOnePanel(const OrthogonalColumns<T>& matrix) {
+bool FormByOnePanel(const OrthogonalColumns<T>& matrix) {
   const auto& [q, k, tau, isBackward] = matrix;
-  WithStackRoom<T>([&, &q = q, k = k, tau = tau, isBackward = isBackward](T* room) {
+  const std::int64_t size = ReflectorPanels<T>::Room(q.rows, k, 1, 1);
+  return WithRoom<T>(size, [&, &q = q, k = k, tau = tau, isBackward = isBackward](T* room) {
+    if (room == nullptr) return false;
     const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), isBackward, tau, q.isAdjoint, k,
                                    1, 1, room);
     panel.MakeReady(0);
     panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
+    return true;
   });
 }
 
@@ -131,7 +134,7 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
     case PanelWay::ByRows:
       return FormByRows(q, k, isBackward, tau, plan);
     case PanelWay::OnePanel:
-      return FormByOnePanel(matrix), true;
+      return FormByOnePanel(matrix);
     case PanelWay::ByBlocks:
       return FormByBlocks(matrix, plan);
   }

@@ -84,12 +84,15 @@ bool ApplyByBlocks(const Application<T>& application, const PanelPlan& plan) {
 
 /// All reflectors at once, by the calling thread.
 template <class T>
-void ApplyByOnePanel(const Application<T>& its) {
-  WithStackRoom<T>([&](T* room) {
+bool ApplyByOnePanel(const Application<T>& its) {
+  const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, its.reflectors.columns, 1, 1);
+  return WithRoom<T>(size, [&](T* room) {
+    if (room == nullptr) return false;
     const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau, its.c.isAdjoint,
                                    its.reflectors.columns, 1, 1, room);
     panel.MakeReady(0);
     panel.Apply({0, 1}, its.c, 0);
+    return true;
   });
 }
 
@@ -102,7 +105,7 @@ bool Apply(const Application<T>& its, const PanelPlan& plan) {
     case PanelWay::ByRows:
       return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan);
     case PanelWay::OnePanel:
-      return ApplyByOnePanel(its), true;
+      return ApplyByOnePanel(its);
     case PanelWay::ByBlocks:
       return ApplyByBlocks(its, plan);
   }

@@ -14,7 +14,7 @@ namespace {
 // As measured on 8 x86-64 cores.
 
 /// Up to so many multiply-adds, plain loops are done before anything else has begun.
-constexpr int kMostOfLoops = 216;
+constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
 
 /// From so many multiply-adds on, threads are worth the time it takes to wake them. To read
 /// reflectors takes as long as to apply them to some lines.
@@ -75,7 +75,7 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const int worth = WorthThreads<T>(length, lines, reflectors, budget.threads);
   const int threads = TunedThreadRule(budget, worth);
   const bool isAlone = threads == 1;
-  const bool isShort = 1.0 * length * lines * reflectors <= kMostOfLoops;
+  const bool isShort = length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
   if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};

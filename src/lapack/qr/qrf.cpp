@@ -188,17 +188,16 @@ class Factorization {
 /// By block columns. Returns false, with nothing done, when memory is short, as the others do.
 template <class T>
 bool FactorByBlocks(const View<T>& a, bool isBackward, T* tau, const QrfPlan& plan) {
-  bool isDone = true;
-  const auto factor = [&](T* room) {
+  return WithRoom<T>(Factorization<T>::Room(a.rows, plan), [&](T* room) {
+    if (room == nullptr) return false;
     const Factorization<T> factorization(a, isBackward, tau, plan, room);
     QrfTaskDag graph(factorization.Panels(), factorization.BlockColumns(), plan.window);
-    isDone = graph.IsAllocated();
-    if (!isDone) return;
+    if (!graph.IsAllocated()) return false;
     OnWorkers(plan.threads, [&](int worker, int) {
       WorkOn(graph, [&](const QrfTask& task) { factorization.Run(task, worker); });
     });
-  };
-  return WithRoom<T>(Factorization<T>::Room(a.rows, plan), factor) && isDone;
+    return true;
+  });
 }
 
 /// Where it is stored, each thread in rows of its own: for matrices much higher than wide.
@@ -228,8 +227,10 @@ bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
   }
   if (plan.threads == 1 && IsOnePanel(a.rows, a.columns)) {
     using Columns = ColumnFactorization<T>;
-    return WithRoom<T>(Columns::Room(a.rows, a.columns),
-                       [&](T* room) { Columns::Run(a, isBackward, tau, room); });
+    return WithRoom<T>(Columns::Room(a.rows, a.columns), [&](T* room) {
+      if (room != nullptr) Columns::Run(a, isBackward, tau, room);
+      return room != nullptr;
+    });
   }
   if (IsTall<T>(a.rows, a.columns, plan.threads) && !isBackward && !a.isAdjoint) {
     return FactorByRows(a, tau, plan.threads);

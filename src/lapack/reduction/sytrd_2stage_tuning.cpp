@@ -64,8 +64,6 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
 TwoStagePlan PlanTwoStages(int band, int n, int threads) {
   // Half of the parts are worked on at a time, and fewer towards the end.
   constexpr int kMostSteps = 4, kReflectors = 48;
-  constexpr int kLargestAlone = 200;
-  if (n <= kLargestAlone) threads = 1;
   const int width = std::max((band + kBandUnit - 1) / kBandUnit, 1) * kBandUnit;
   return {threads, width, std::clamp(n / (4 * width * threads), 1, kMostSteps), kReflectors};
 }
