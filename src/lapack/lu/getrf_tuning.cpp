@@ -179,6 +179,9 @@ LuWay WayOfOne(std::int64_t m, std::int64_t n) {
   const std::int64_t order = std::max(m, n);
   if (order <= kFew) return LuWay::Loops;
   if (order <= kSmallOrder<T>) return LuWay::InRegisters;
+  // Columns behind the square part need a few operations each. Single numbers fill vectors better
+  // in rows, unless these have many columns to go through.
+  if (n > 2 * m && (sizeof(T) > 4 || m > kSmallOrder<T>)) return LuWay::SquareFirst;
   const bool isInCache = m * n * sizeof(T) <= kCacheOfThread;
   return isInCache && m < 2 * n ? LuWay::InCache : LuWay::InHalves;
 }
@@ -188,6 +191,12 @@ template <class T>
 bool IsForOne(std::int64_t m, std::int64_t n) {
   constexpr int kOrder = PerPrecision<T>(380, 390, 260, 200);
   return m * n <= kOrder * kOrder;
+}
+
+/// The same where most columns wait for nothing but the square part.
+template <class T>
+bool IsWideForOne(std::int64_t m, std::int64_t n) {
+  return m * n * sizeof(T) <= 200'000;
 }
 
 }  // namespace
@@ -212,15 +221,16 @@ GetrfPlan PlanGetrf(int m, int n) {
   const bool usesAll = OrvGetThreadUsingPolicy() == ThreadPolicyAll;
   GetrfPlan alone = {WayOfOne<T>(m, n)};
   if (alone.way <= LuWay::InRegisters && !usesAll) return alone;
-  const bool isTall = m > 999 && 8 * std::int64_t{n} <= m;
-  const bool isForOne = !isTall && IsForOne<T>(m, n);
+  const bool isTall = m > 999 && 5 * std::int64_t{n} <= m;
+  const bool isWide = n / 2 > m;
+  const bool isForOne = !isTall && (isWide ? IsWideForOne<T>(m, n) : IsForOne<T>(m, n));
   if (isForOne && !usesAll) return alone;
 
   const int threads = OrvGetMaxThreads();
   if (threads > 1 && isTall) {
     const int team = TeamForTall<T>(m, n, threads);
     if (team > 1) return {LuWay::InHalves, {team, team}};
-  } else if (threads > 1 && n / 2 > m) {
+  } else if (threads > 1 && isWide) {
     return {LuWay::SquareFirst, {threads}};
   } else if (threads > 1 && !isForOne) {
     const GetrfPlan plan = PlanByBlocks<T>(m, n, threads);
