@@ -75,7 +75,8 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const int worth = WorthThreads<T>(length, lines, reflectors, budget.threads);
   const int threads = TunedThreadRule(budget, worth);
   const bool isAlone = threads == 1;
-  const bool isShort = length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
+  const bool isShort =
+      length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
   if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
