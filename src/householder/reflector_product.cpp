@@ -51,7 +51,8 @@ Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std
           [&](auto k) { sums[i][k] = factors.template AddProduct<i>(sums[i][k], values[k]); });
     });
   }
-  Products<T, Vectors> result = {};
+  Products<T, Vectors> result;
+  if constexpr (Count < kColumns) result = {};
   Unroll<Count * Vectors>(
       [&](auto n) { result.of[n / Vectors][n % Vectors] = sums[n / Vectors][n % Vectors]; });
   return result;
@@ -85,10 +86,11 @@ Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::
 }
 
 /// x := x + V y for the same.
-template <int Vectors, int Count, class T>
-void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& y, T* x,
-                std::int64_t step) {
+template <int Vectors, int Count, class T, class Step>
+void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& products, T* x,
+                Step step) {
   using R = Real<T>;
+  const Products<T, Vectors> y = products;  // which stays in registers, whatever is written to x
   const R* row = reinterpret_cast<const R*>(v);
   R* lines = reinterpret_cast<R*>(x);
   for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
@@ -107,9 +109,10 @@ void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& y, T*
 ///
 ///     y(i) = tau(i) (v(i)^H x - sum of v(i)^H v(l) y(l) over the reflectors l before)
 template <bool IsAscending, int Vectors, class T>
-void Substitute(int count, const T* couplings, const T* factors, Products<T, Vectors>& y) {
+[[gnu::always_inline]] inline void Substitute(int count, const T* couplings, const T* factors,
+                                              Products<T, Vectors>& y) {
   using R = Real<T>;
-  Unroll<kGroup<T>>([&](auto turn) {
+  Unroll<kGroup<T>>([&](auto turn) __attribute__((always_inline)) {
     constexpr int i = IsAscending ? int(turn) : kGroup<T> - 1 - turn;
     if (i >= count) return;
     const R* const row = reinterpret_cast<const R*>(couplings + i * kGroup<T>);
@@ -207,17 +210,20 @@ template <int Count, class Strip>
 void ReflectorProduct<T>::ApplyColumns(const Group& group, int top, bool isLast,
                                        Strip& strip) const {
   constexpr int kVectors = Strip::kWidth / kElements<T>;
+  constexpr std::integral_constant<int, Strip::kWidth> kOwnStep;
   const int first = group.firstRow - top;
-  T* const x = strip.Row(first);
-  auto products = MultiplyWithAdjoint<kVectors, Count>(
-      group.rows, group.v, x, strip.Step(), [&](int rows) { strip.ReadTo(first + rows); });
+  auto products =
+      MultiplyWithAdjoint<kVectors, Count>(group.rows, group.v, strip.Row(first), strip.Step(),
+                                           [&](int rows) { strip.ReadTo(first + rows); });
   const bool isAscending = (op_ != Op::None) != isBackward_;
   isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
               : Substitute<false>(group.count, group.couplings, group.factors, products);
   for (std::int64_t i = 0; i < group.rows; i += kPiece) {
     const int count = std::min<std::int64_t>(group.rows - i, kPiece);
-    AddProduct<kVectors, Count>(count, group.v + i * kGroup, products, strip.Row(first + i),
-                                strip.Step());
+    const T* const v = group.v + i * kGroup;
+    T* const lines = strip.Row(first + i);
+    strip.IsInPlace() ? AddProduct<kVectors, Count>(count, v, products, lines, strip.Step())
+                      : AddProduct<kVectors, Count>(count, v, products, lines, kOwnStep);
     if (isLast) strip.WriteTo(first + i + count);
   }
 }

@@ -61,6 +61,7 @@ class Strip {
 
   T* Row(std::int64_t i) const { return rows_ + i * step_; }
   std::int64_t Step() const { return step_; }
+  bool IsInPlace() const { return step_ != kWidth; }
 
   void ReadTo(int end) {
     if (end > read_) ReadRows<kWidth, T>(c_.Block(read_, 0, end - read_, c_.columns), Row(read_));

@@ -6,6 +6,7 @@
 #include "frame/units.h"
 #include "householder/block_reflector.h"
 #include "householder/few_reflectors.h"
+#include "lapack/orthogonal/one_by_one.h"
 #include "threads/waiting_team.h"
 
 namespace qlapack {
@@ -61,36 +62,9 @@ class RowsOfMember {
   void Form(const View<T>& q) {
     for (int p = Panels() - 1; p >= 0; --p) {
       const Panel panel = PanelAt(p);
-      const int k = panel.count;
-      const int end = p == Panels() - 1 ? q.columns : panel.before + k;
-      const int fresh = end - panel.before;
-      const View<T> old = Columns(q, end, q.columns - end);
-      const View<T> own = Columns(q, panel.before, fresh);
-      const View<T> s = AddUpProducts(panel, old);
-      const View<T> y = s.Block(0, k, k, old.columns), z = s.Block(0, k + old.columns, k, fresh);
-      // V^H times the identity
-      const std::int64_t unit = isBackward_ ? q.rows - panel.before - fresh : panel.before;
-      if (team_.IsLeader() || !sums_.areShared) {
-        for (int i = 0; i < fresh; i += kRows) {
-          const int rows = std::min(kRows, fresh - i);
-          const Range piece = {unit + i, std::min<std::int64_t>(unit + i + kRows, q.rows)};
-          Copy(Copied(panel, piece).Block(0, 0, rows, k).Adjoint(), z.Block(0, i, k, rows));
-        }
-      }
-      team_.Wait();
-      ApplyTToMine(Op::None, panel, s, s.Block(0, k, k, old.columns + fresh));
-      const bool isInPlace = fresh <= kFewReflectors;
-      ForMyRows(panel, isInPlace ? RowsAtOnce(q) : kRows, [&](Range rows) {
-        const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
-        if (old.columns > 0) Subtract(v, y, RowsOf(old, rows));
-        const Range corner = Common(rows, CornerOf(panel));
-        LeaveOutUnits(panel, rows.begin, corner);
-        const View<T> mine = RowsOf(own, rows);
-        AreFew() ? SubtractFew(v, z, mine, true) : FormFresh(v, z, mine);
-        AddUnits(corner, CornerOf(panel).begin, Common(rows, {unit, unit + fresh}), unit, z, own);
-      });
-      ForMine(isBackward_ ? Range{q.rows - panel.before, q.rows} : Range{0, panel.before}, kRows,
-              [&](Range rows) { Clear(RowsOf(own, rows)); });
+      const int end = p == Panels() - 1 ? q.columns : panel.before + panel.count;
+      FormPanel(panel, Columns(q, panel.before, end - panel.before),
+                Columns(q, end, q.columns - end));
     }
   }
 
@@ -100,6 +74,38 @@ class RowsOfMember {
     int before;
     int count;
   };
+
+  /// Q := H E for the columns E of the identity that become own ones now, and C := H C for others.
+  void FormPanel(const Panel& panel, const View<T>& own, const View<T>& c) {
+    const int k = panel.count;
+    const std::int64_t unit = isBackward_ ? v_.rows - panel.before - own.columns : panel.before;
+    const View<T> s = AddUpProducts(panel, c);
+    const View<T> y = s.Block(0, k, k, c.columns);
+    const View<T> z = s.Block(0, k + c.columns, k, own.columns);
+    if (team_.IsLeader() || !sums_.areShared) CopyRowsOfV(panel, unit, z);  // V^H E
+    team_.Wait();
+    ApplyTToMine(Op::None, panel, s, s.Block(0, k, k, c.columns + own.columns));
+
+    const bool isInPlace = AreFew() && own.columns <= kFewReflectors;
+    ForMyRows(panel, isInPlace ? RowsAtOnce(own) : kRows, [&](Range rows) {
+      const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
+      if (c.columns > 0) Subtract(v, y, RowsOf(c, rows));
+      const Range corner = Common(rows, CornerOf(panel));
+      LeaveOutUnits(panel, rows.begin, corner);
+      AreFew() ? SubtractFew(v, z, RowsOf(own, rows), true) : FormOwn(v, z, RowsOf(own, rows));
+      AddUnits(corner, CornerOf(panel).begin, Common(rows, {unit, unit + own.columns}), unit, z,
+               own);
+    });
+    ForMine(isBackward_ ? Range{v_.rows - panel.before, v_.rows} : Range{0, panel.before}, kRows,
+            [&](Range rows) { Clear(RowsOf(own, rows)); });
+  }
+  void CopyRowsOfV(const Panel& panel, std::int64_t first, const View<T>& z) {
+    for (int i = 0; i < z.columns; i += kRows) {
+      const int rows = std::min(kRows, z.columns - i);
+      const Range piece = {first + i, std::min<std::int64_t>(first + i + kRows, v_.rows)};
+      Copy(Copied(panel, piece).Block(0, 0, rows, z.rows).Adjoint(), z.Block(0, i, z.rows, rows));
+    }
+  }
 
   int Panels() const { return (v_.columns + width_ - 1) / width_; }
   Panel PanelAt(int p) const { return {p * width_, std::min(width_, v_.columns - p * width_)}; }
@@ -248,7 +254,7 @@ class RowsOfMember {
   }
 
   /// Q := -V Z, where the columns that V belongs to need a triangle of Z.
-  void FormFresh(const View<const T>& v, const View<T>& z, const View<T>& q) const {
+  void FormOwn(const View<const T>& v, const View<T>& z, const View<T>& q) const {
     constexpr int kPart = 64;
     const int k = v.columns, others = q.columns - k;
     const int first = isBackward_ ? others : 0;
@@ -322,77 +328,6 @@ View<T> Straightened(const View<T>& a) {
   return a.isAdjoint && isStraight ? View<T>{a.data, a.rows, 1, a.rows} : a;
 }
 
-/// Reflectors one by one, for so few that anything else would take longer to begin. They are
-/// counted from the end where the longest ones are, and so are columns of Q.
-template <class T>
-class OneByOne {
- public:
-  static bool IsFor(const PanelPlan& plan, int reflectors, const View<const T>& c) {
-    const int most = reflectors == 1 ? kFewColumns : 4 / reflectors;
-    return plan.threads == 1 && c.columns <= most && !c.isAdjoint;
-  }
-
-  OneByOne(const View<const T>& v, bool isBackward, const T* tau)
-      : v_(v), isBackward_(isBackward), tau_(tau) {}
-
-  void Apply(Op op, const View<T>& c) const {
-    const int k = v_.columns;
-    for (int turn = 0; turn < k; ++turn) Apply(op, op == Op::None ? k - 1 - turn : turn, c);
-  }
-
-  void Form(const View<T>& q) const {
-    const int k = v_.columns;
-    for (int j = q.columns - 1; j >= 0; --j) {
-      T* const own = q.data + (isBackward_ ? q.columns - 1 - j : j) * std::int64_t{q.ld};
-      const auto [unit, others] = RowsOf(j);
-      T factor = 0;
-      if (j < k) {
-        factor = TauOf(j);
-        const int behind = q.columns - 1 - j;
-        if (behind > 0) Apply(Op::None, j, q.Block(0, isBackward_ ? 0 : j + 1, q.rows, behind));
-        const View<T> x = {own + others.begin, static_cast<int>(others.Count()), 1, q.ld};
-        SubtractFew(x, View<T>{&factor, 1, 1, 1}, x, true);
-      } else {
-        std::fill(own + others.begin, own + others.end, T(0));
-      }
-      std::fill(own + (isBackward_ ? unit + 1 : 0), own + (isBackward_ ? q.rows : unit), T(0));
-      own[unit] = T(1) - factor;
-    }
-  }
-
- private:
-  struct Rows {
-    std::int64_t unit;
-    Range others;
-  };
-  Rows RowsOf(int i) const {
-    const std::int64_t unit = isBackward_ ? v_.rows - 1 - i : i;
-    return {unit, isBackward_ ? Range{0, unit} : Range{unit + 1, v_.rows}};
-  }
-  T TauOf(int i) const { return tau_[isBackward_ ? v_.columns - 1 - i : i]; }
-
-  void Apply(Op op, int i, const View<T>& c) const {
-    const auto [unit, others] = RowsOf(i);
-    const int rows = others.Count();
-    const View<const T> x = v_.Block(others.begin, isBackward_ ? v_.columns - 1 - i : i, rows, 1);
-    const View<T> below = c.Block(others.begin, 0, rows, c.columns);
-    T products[kFewColumns];
-    const View<T> y = {products, 1, c.columns, 1};
-    for (int j = 0; j < c.columns; ++j) products[j] = c.data[unit + j * std::int64_t{c.ld}];
-    AddProductsOfFew(x, below, y, y);
-    const T tau = op == Op::None ? TauOf(i) : Conj(TauOf(i));
-    for (int j = 0; j < c.columns; ++j) {
-      products[j] *= tau;
-      c.data[unit + j * std::int64_t{c.ld}] -= products[j];
-    }
-    SubtractFew(x, y, below);
-  }
-
-  const View<const T> v_;
-  const bool isBackward_;
-  const T* const tau_;
-};
-
 /// Calls work(team, room) on every member of a team. Returns false, with nothing done, when memory
 /// is short.
 template <class T, class Work>
@@ -419,7 +354,7 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
                  const View<T>& lines, const PanelPlan& plan) {
   const View<const T> reflectors = Straightened(stored);
   const View<T> c = Straightened(lines);
-  if (OneByOne<T>::IsFor(plan, reflectors.columns, c) && !reflectors.isAdjoint) {
+  if (plan.threads == 1 && OneByOne<T>::IsFor(reflectors, c)) {
     OneByOne<T>(reflectors, isBackward, tau).Apply(op, c);
     return true;
   }
@@ -434,9 +369,15 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
 template <class T>
 bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* tau,
                 const PanelPlan& plan) {
-  const View<T> q = Straightened(lines);
+  if (lines.isAdjoint && lines.columns == 1 && lines.ld == 1) {
+    // Where it is stored, the row is a column made of the conjugate reflector.
+    const T factor = reflectors == 1 ? Conj(*tau) : T(0);
+    return FormByRows({lines.data, lines.rows, 1, lines.rows}, reflectors, isBackward, &factor,
+                      plan);
+  }
+  const View<T>& q = lines;
   const View<T> v = q.Block(0, isBackward ? q.columns - reflectors : 0, q.rows, reflectors);
-  if (OneByOne<T>::IsFor(plan, reflectors, q)) {
+  if (plan.threads == 1 && OneByOne<T>::IsFor(v, q)) {
     OneByOne<T>(v, isBackward, tau).Form(q);
     return true;
   }

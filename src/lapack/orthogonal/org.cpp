@@ -6,7 +6,8 @@
 //       Q(:,j) = H(p) Q(:,j)   for the blocks j that hold panel p or stand behind it
 //
 // OrgTaskDag hands these steps out to threads. All four are seen as column factorizations, and the
-// backward ones from their far end.
+// backward ones from their far end. PlanPanels knows when there is a faster way: where few columns,
+// or long ones, are shared by rows, and where there is little to do.
 
 #include <algorithm>
 #include <cmath>

@@ -15,15 +15,17 @@ std::optional<OrgTask> OrgTaskDag::Next() {
 }
 
 /// The block comes first that is furthest behind, for its panels to be out of use soon. Of several,
-/// the last one needs the most panels. Most blocks before the one served last are up to date: so
-/// the search goes on from there, and is over when it finds one that waits for the oldest panel.
+/// the last one needs the most panels, if they differ. If not, most blocks before the one served
+/// last are up to date, and the search goes on from there: it is over when a block waits for the
+/// oldest panel.
 Found<OrgTask> OrgTaskDag::Look() {
   for (int p = panels_ - 1, end = FirstWithSlot(); p >= end; --p) {
     if (step::Value(Panel(p)) == 0 && step::Claim(Panel(p), 0)) return OrgTask{p};
   }
   bool isOver = true;
   OrgTask next = {OrgTask::kNone};
-  const int oldest = panels_ - 1 - servedPanels_.Load(), start = lastServed_.Load();
+  const int oldest = panels_ - 1 - servedPanels_.Load();
+  const int start = holders_ > 0 ? blocks_ - 1 : lastServed_.Load();
   for (int turn = 0; turn < blocks_ && next.panel != oldest; ++turn) {
     const int j = start - turn + (turn > start ? blocks_ : 0);
     const int k = step::Value(Block(j));

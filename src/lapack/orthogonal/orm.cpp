@@ -3,7 +3,9 @@
 //
 // All of them come down to C := H C or H^H C with H = H(0) H(1) ..., the panels' reflectors: from
 // the right, C is seen as its adjoint; and a row factorization has Q = H^H. H is applied from its
-// last panel on, H^H from the first one. Blocks of columns of C go their ways alone.
+// last panel on, H^H from the first one. Blocks of columns of C go their ways alone. PlanPanels
+// knows when there is a faster way: where few columns, or long ones, are shared by rows, and where
+// there is little to do.
 
 #include <algorithm>
 

@@ -16,17 +16,17 @@ namespace {
 /// Up to so many multiply-adds, plain loops are done before anything else has begun.
 constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
 
-/// From so many multiply-adds on, threads are worth the time it takes to wake them. To read
-/// reflectors takes as long as to apply them to some lines.
+/// From so many multiply-adds on, threads are worth the time it takes to wake them. To read a
+/// number takes as long as some of them.
 template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
-constexpr int kLinesWhileReading = 4;
+constexpr int kWhileReading = 4;
 
 /// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
-/// than the reflectors have to be this long.
-constexpr int kLongForFew = 50;
-/// The rows that each thread needs then, for it waits more often.
-constexpr int kRowsOfThread = 2500;
+/// than the reflectors have to be this long, and not too many.
+constexpr int kLongForFew = 50, kManyForFew = 8;
+/// The numbers that each thread needs then of the lines, for it waits more often.
+constexpr int kNumbersOfThread = 10000;
 
 /// Other lines are shared by rows if they are so many times as long as they are many. A single
 /// thread does so where they outgrow its caches.
@@ -48,7 +48,8 @@ constexpr int kWidthAlone = 192;
 constexpr std::int64_t kBytesOfPanels = 24 << 20;
 
 bool AreFew(int length, int lines, int reflectors) {
-  const bool isOneFew = lines <= kFewColumns || reflectors <= kFewReflectors;
+  const bool isOneFew =
+      lines <= kFewColumns || (reflectors <= kFewReflectors && lines / kManyForFew < length);
   return lines <= kFewReflectors || (isOneFew && length >= kLongForFew);
 }
 
@@ -60,12 +61,12 @@ int WidthByRows(int length, int lines, int threads) {
 /// How many threads the problem is worth.
 template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
-  const double reflectorElements = 1.0 * length * reflectors;
-  if (reflectorElements * std::max(lines, kLinesWhileReading) < kWorthThreads<T>) return 1;
-  const int parts = AreFew(length, lines, reflectors) ? length / kRowsOfThread
-                    : length / kTall > lines          ? most
-                                                      : lines / kLinesOfThread;
-  return std::clamp(parts, 1, std::max(1, most));
+  const double numbers = 1.0 * length * std::max(lines, kWhileReading);
+  if (numbers * std::max(reflectors, kWhileReading) < kWorthThreads<T>) return 1;
+  const double parts = AreFew(length, lines, reflectors) ? numbers / kNumbersOfThread
+                       : length / kTall > lines          ? most
+                                                         : lines / kLinesOfThread;
+  return std::clamp<double>(parts, 1, std::max(1, most));
 }
 
 }  // namespace
@@ -75,7 +76,8 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const int worth = WorthThreads<T>(length, lines, reflectors, budget.threads);
   const int threads = TunedThreadRule(budget, worth);
   const bool isAlone = threads == 1;
-  const bool isShort = length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
+  const bool isShort =
+      length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
   if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
