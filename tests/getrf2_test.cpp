@@ -115,14 +115,15 @@ TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   for (const auto& [m, n] : shapes) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 3);
+    const Factored<T> expected = ByReference(a);
     Factored<T> alone(a);
     alone.info = Alone(alone.Panel());
-    ExpectSame(ByReference(a), alone);
+    ExpectSame(expected, alone);
     for (const int members : {1, 2, 3, 8}) {
       SCOPED_TRACE(testing::Message() << members << " members");
       Factored<T> team(a);
       team.info = OnMembers(members, team.Panel());
-      ExpectSame(ByReference(a), team);
+      ExpectSame(expected, team);
     }
   }
 }
@@ -238,10 +239,11 @@ TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
   for (const auto& [m, n] :
        {std::pair{kManyRows<T>, 100}, {kManyRows<T>, 450}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
+    const Factored<T> expected = ByReference(a);
     for (const ThreadBudget budget : kBudgets) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
                                       << budget.threads << " threads");
-      ExpectSame(ByReference(a), ByTeam(a, budget));
+      ExpectSame(expected, ByTeam(a, budget));
     }
   }
   EXPECT_TRUE(probes::TakeMessages().empty());
