@@ -116,14 +116,15 @@ TYPED_TEST(LuInHalves, GivesTheReferenceFactorsOfAnyShape) {
   for (const auto& [m, n] : shapes) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 3);
+    const Factored<T> expected = ByReference(a);
     Factored<T> alone(a);
     alone.info = Alone(alone.Panel());
-    ExpectSame(ByReference(a), alone);
+    ExpectSame(expected, alone);
     for (const int members : {1, 2, 3, 8}) {
       SCOPED_TRACE(testing::Message() << members << " members");
       Factored<T> team(a);
       team.info = OnMembers(members, team.Panel());
-      ExpectSame(ByReference(a), team);
+      ExpectSame(expected, team);
     }
   }
 }
@@ -235,9 +236,10 @@ TYPED_TEST(LuInHalves, TakesEveryShapeWithAnyTeam) {
   for (const auto& [m, n] :
        {std::pair{kManyRows<T>, 100}, {kManyRows<T>, 450}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
+    const Factored<T> expected = ByReference(a);
     for (const int members : {1, 4, 8}) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << members << " members");
-      ExpectSame(ByReference(a), ByTeam(a, members));
+      ExpectSame(expected, ByTeam(a, members));
     }
   }
   EXPECT_TRUE(probes::TakeMessages().empty());
