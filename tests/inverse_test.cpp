@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "frame/reference.h"
-#include "lapack/lu/getri_tuning.h"
+#include "lapack/lu/getri_workspace.h"
 #include "qlapack.h"
 #include "support/blas.h"
 #include "support/matrices.h"
@@ -369,17 +369,17 @@ TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
     TileTuning expected;
   };
   const Case kCases[] = {
-      {GetriTune<float>, 2048, 30, {30, 132, 16}},
-      {GetriTune<float>, 40001, 48, {48, 1000, 12}},
-      {GetriTune<double>, 64, 1, {1, 16, 4}},
-      {GetriTune<double>, 65, 96, {8, 24, 6}},
-      {GetriTune<double>, 1000, 96, {48, 68, 14}},
-      {GetriTune<double>, 5000, 72, {72, 240, 14}},
-      {GetriTune<double>, 5000, 73, {73, 240, 16}},
-      {GetriTune<double>, 8192, 92, {92, 240, 16}},
-      {GetriTune<double>, 8192, 93, {93, 228, 16}},
-      {GetriTune<std::complex<float>>, 864, 25, {25, 56, 16}},
-      {GetriTune<std::complex<double>>, 40000, 97, {96, 308, 8}},
+      {GetriTilesTold<float>, 2048, 30, {30, 132, 16}},
+      {GetriTilesTold<float>, 40001, 48, {48, 1000, 12}},
+      {GetriTilesTold<double>, 64, 1, {1, 16, 4}},
+      {GetriTilesTold<double>, 65, 96, {8, 24, 6}},
+      {GetriTilesTold<double>, 1000, 96, {48, 68, 14}},
+      {GetriTilesTold<double>, 5000, 72, {72, 240, 14}},
+      {GetriTilesTold<double>, 5000, 73, {73, 240, 16}},
+      {GetriTilesTold<double>, 8192, 92, {92, 240, 16}},
+      {GetriTilesTold<double>, 8192, 93, {93, 228, 16}},
+      {GetriTilesTold<std::complex<float>>, 864, 25, {25, 56, 16}},
+      {GetriTilesTold<std::complex<double>>, 40000, 97, {96, 308, 8}},
   };
   for (const auto& [tune, n, available, expected] : kCases) {
     SCOPED_TRACE(testing::Message() << "n = " << n << ", " << available << " threads");

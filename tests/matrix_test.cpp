@@ -127,6 +127,17 @@ TYPED_TEST(MatrixTest, InterchangeRowsDoesManyAtOnce) {
   }
 }
 
+/// So many that they are not moved as one permutation, which has room for fewer.
+TYPED_TEST(MatrixTest, InterchangeRowsTakesManyRows) {
+  constexpr int kRows = 9000, kColumns = 16;
+  const std::vector<int> pivots = Pivots(kRows, kRows);
+  auto a = Matrix<TypeParam>(kRows, kColumns);
+  auto expected = a;
+  lapack::Laswp(kColumns, expected.data.data(), a.ld, 1, kRows, pivots.data(), 1);
+  InterchangeRows({0, kRows}, pivots.data(), kColumns, a.data.data(), a.ld);
+  EXPECT_EQ(a.data, expected.data);
+}
+
 TYPED_TEST(MatrixTest, LaswpUndoesItselfInTheOppositeOrder) {
   const probes::Threads scope(3, ThreadPolicyAll);
   const int m = 40, n = 21, k1 = 2, k2 = 33, forward = 1, backward = -1;

@@ -12,10 +12,6 @@
 
 namespace qlapack {
 
-/// Up to this order eight threads gain little or nothing, as measured on x86-64 cores.
-template <class T>
-constexpr int kOrderOfOne = PerPrecision<T>(320, 275, 200, 165);
-
 struct TileTuning {
   int threads;    ///< that suit the order
   int tileOrder;  ///< the order of a tile
@@ -47,19 +43,22 @@ std::optional<TileTuning> PlanTiles(int n, int orderOfOne, Tune tune) {
   return plan;
 }
 
-/// The tiles to work with under a plan: a few threads want larger ones than the tables have, which
-/// were made for many, and fewer copies. Measured on 8 x86-64 cores on orders from 500 to 10000.
-/// Single numbers are multiplied so fast that their tiles have to be larger.
-template <class T>
-TileTuning TilesToUse(int n, TileTuning plan) {
+/// The plan for the inverse of a matrix; none where one thread serves better. `tune` has tiles for
+/// many threads. A few want larger ones, and fewer copies, as measured on 8 x86-64 cores on orders
+/// from 500 to 10000. Single numbers are multiplied so fast that their tiles have to be larger.
+template <class T, class Tune>
+std::optional<TileTuning> PlanInverse(int n, Tune tune) {
+  constexpr int kOrderOfOne = PerPrecision<T>(320, 275, 200, 165);
   static constexpr UpTo<int> kMostOfSingle[] = {{2500, 240}, {4500, 336}, {kAnySize, 480}};
   static constexpr UpTo<int> kMostOfOthers[] = {{2200, 176}, {4000, 240}, {kAnySize, 480}};
-  const bool areFew = plan.threads <= 8;
-  if (plan.threads > 1 && areFew) {
+  std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, tune);
+  if (!plan) return std::nullopt;
+  const bool areFew = plan->threads <= 8;
+  if (plan->threads > 1 && areFew) {
     const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
-    plan.tileOrder = std::max(plan.tileOrder, std::min(16 * (n / 128 + 2), most));
+    plan->tileOrder = std::max(plan->tileOrder, std::min(16 * (n / 128 + 2), most));
   }
-  plan.window = std::min(plan.window, areFew ? 4 : 8);
+  plan->window = std::min(plan->window, areFew ? 4 : 8);
   return plan;
 }
 

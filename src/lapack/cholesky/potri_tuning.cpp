@@ -21,8 +21,7 @@ TileTuning Tune(int n, int threads) {
 
 template <class T>
 TileTuning PlanPotri(int n) {
-  const std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne<T>, Tune);
-  return plan ? TilesToUse<T>(n, *plan) : TileTuning{1, n, 1};
+  return PlanInverse<T>(n, Tune).value_or(TileTuning{1, n, 1});
 }
 
 #define QLAPACK_DEFINE(letter, T) template TileTuning PlanPotri<T>(int);

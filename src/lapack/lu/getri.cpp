@@ -8,7 +8,7 @@
 #include "frame/reference.h"
 #include "frame/units.h"
 #include "frame/workspace.h"
-#include "lapack/lu/getri_tuning.h"
+#include "lapack/lu/getri_workspace.h"
 #include "lapack/lu/small_inverse.h"
 #include "qlapack.h"
 #include "tiles/inverse.h"
@@ -106,24 +106,11 @@ bool CheckGetri(const int* n, const T* a, const int* lda, const int* ipiv, const
                                });
 }
 
-/// The elements of workspace that a query tells. Programs may have stored them, so they don't
-/// follow the way in which the work is done.
-template <class T>
-std::int64_t WorkspaceTold(std::int64_t n) {
-  constexpr int kOrderOfOne = 50;
-  const auto plan = PlanTiles(n, kOrderOfOne, GetriTune<T>);
-  if (!plan) return std::max<std::int64_t>(1, 64 * n);
-  constexpr int kUnit = 64 / sizeof(T);
-  const std::int64_t nb = plan->tileOrder;
-  return plan->window * nb * (RoundUp(n, kUnit) + nb) + nb * nb * plan->threads;
-}
-
 template <class T>
 bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
   const View<T> factors = {a, n, n, lda};
-  if (!InvertByTiles(MatrixKind::General, factors, TilesToUse<T>(n, plan), work, lwork))
-    return false;
+  if (!InvertByTiles(MatrixKind::General, factors, plan, work, lwork)) return false;
   InterchangeColumns(n, a, lda, ipiv, plan.threads);
   return true;
 }
@@ -135,12 +122,12 @@ void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const i
   if (*lwork != -1 && *n > 0) {
     *info = FirstZeroOnDiagonal(*n, a, *lda);
     if (*info != 0) return;
-    const auto plan = PlanTiles(*n, kOrderOfOne<T>, GetriTune<T>);
+    const auto plan = PlanInverse<T>(*n, GetriTilesTold<T>);
     const bool isDone = plan ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, *plan)
                              : GetriAlone(*n, a, *lda, ipiv, work, *lwork);
     if (!isDone) fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
   }
-  *work = WorkspaceAnswer<T>(WorkspaceTold<T>(*n));
+  *work = WorkspaceAnswer<T>(GetriWorkspace<T>(*n));
 }
 
 }  // namespace

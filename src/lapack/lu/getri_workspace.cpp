@@ -1,12 +1,16 @@
-#include "lapack/lu/getri_tuning.h"
+#include "lapack/lu/getri_workspace.h"
+
+#include <algorithm>
 
 #include "frame/element.h"
+#include "frame/units.h"
 
 namespace qlapack {
 namespace {
 
-// For each order, and for each number of threads up to the key: the threads that suit, the order of
-// a tile, and the window. As measured on machines with 24 to 96 AArch64 cores.
+// For each order, and for each number of threads up to the key: the threads that suited when the
+// answers were first given, the order of a tile, and how many steps kept copies of tiles. As
+// measured on machines with 24 to 96 AArch64 cores. Who tunes the work leaves these alone.
 
 constexpr int kThreads[] = {24, 48, 96};
 constexpr int kThreadsDouble[] = {24, 48, 72, 92, 96};
@@ -103,14 +107,26 @@ constexpr TileTunings<3> kComplexDouble[] = {
 }  // namespace
 
 template <class T>
-TileTuning GetriTune(int n, int threads) {
+TileTuning GetriTilesTold(int n, int threads) {
   constexpr auto kTune =
       PerPrecision<T>(TuneTiles<kThreads, kSingle>, TuneTiles<kThreadsDouble, kDouble>,
                       TuneTiles<kThreads, kComplexSingle>, TuneTiles<kThreads, kComplexDouble>);
   return kTune(n, threads);
 }
 
-#define QLAPACK_DEFINE(letter, T) template TileTuning GetriTune<T>(int, int);
+template <class T>
+std::int64_t GetriWorkspace(int n) {
+  constexpr int kOrderOfOne = 50;
+  const auto tiles = PlanTiles(n, kOrderOfOne, GetriTilesTold<T>);
+  if (!tiles) return std::max<std::int64_t>(1, std::int64_t{64} * n);
+  constexpr int kUnit = 64 / sizeof(T);
+  const std::int64_t nb = tiles->tileOrder;
+  return tiles->window * nb * (RoundUp(n, kUnit) + nb) + nb * nb * tiles->threads;
+}
+
+#define QLAPACK_DEFINE(letter, T)                  \
+  template TileTuning GetriTilesTold<T>(int, int); \
+  template std::int64_t GetriWorkspace<T>(int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 
