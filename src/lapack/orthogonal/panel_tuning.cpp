@@ -34,7 +34,7 @@ constexpr int kTall = 8, kLong = 6000;
 /// Panels have as many reflectors as there are lines, within bounds, since the products of these
 /// with each other take time, too. Each thread adds up a part of the products: it takes less memory
 /// than its rows, if these are so many times as many as the reflectors.
-constexpr int kNarrowestByRows = 32, kWidestByRows = 256, kRowsOfReflector = 4;
+constexpr int kNarrowestByRows = 32, kWidestByRows = 200, kRowsOfReflector = 4;
 
 /// The lines that a thread needs for vectors of full length.
 constexpr int kLinesOfThread = 16;
