@@ -8,7 +8,7 @@
 
 #include "experiment.h"
 #include "lapack/cholesky/potrf.h"
-#include "lapack/lu/getrf.h"
+#include "lapack/lu/lu_by_blocks.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/qr/qrf.h"
 #include "lapack/reduction/sytrd.h"
@@ -117,10 +117,9 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
-        const ThreadBudget budget = {plan.threads, ThreadPolicyAll};
         const TeamPartition teams = {plan.threads, plan.panelTeam, plan.updateTeam};
-        GetrfThreaded<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
-                         {budget, teams, plan.blockSize, plan.packsPanels != 0});
+        FactorByBlocks<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
+                          {LuWay::ByBlocks, teams, plan.blockSize, plan.packsPanels != 0});
       }}},
     {"getri",
      {{kBlockSize, kWindow},

@@ -8,9 +8,12 @@
 #include <functional>
 #include <limits>
 #include <numbers>
+#include <optional>
+#include <string>
 #include <utility>
 
-#include "lapack/eigen/syev_steps.h"
+#include "lapack/eigen/syev.h"
+#include "lapack/eigen/syevd.h"
 #include "qlapack.h"
 #include "support/eigenpairs.h"
 #include "support/reports.h"
@@ -91,17 +94,26 @@ struct Solution {
   int info = 99;
 };
 
-/// Solves with the triangle `uplo` of a; the other one holds numbers that mustn't count.
+/// A matrix to be solved with its triangle `uplo`. The other one holds numbers that mustn't count,
+/// and so do imaginary parts on the diagonal.
 template <class T>
-Solution<T> Solve(Driver<T> driver, const char* jobz, const char* uplo, const TestMatrix<T>& a,
-                  const Lengths& lengths) {
+Solution<T> Unsolved(const char* uplo, const TestMatrix<T>& a) {
   const int n = a.rows;
   Solution<T> x = {a, std::vector<Real<T>>(n)};
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i < n; ++i) {
       if (*uplo == 'U' ? i > j : i < j) x.vectors(i, j) = 1000;
     }
+    if constexpr (kIsComplex<T>) x.vectors(j, j).imag(1000);
   }
+  return x;
+}
+
+template <class T>
+Solution<T> Solve(Driver<T> driver, const char* jobz, const char* uplo, const TestMatrix<T>& a,
+                  const Lengths& lengths) {
+  const int n = a.rows;
+  Solution<T> x = Unsolved(uplo, a);
   std::vector<T> work(lengths.work + 1, 7);
   std::vector<Real<T>> rwork(lengths.rwork + 1, 7);
   std::vector<int> iwork(lengths.iwork + 1, 7);
@@ -281,6 +293,45 @@ TYPED_TEST(EigenDrivers, KeepTheSmallValuesOfGradedMatrices) {
     smallest.push_back(Solve(Syev<T>, "V", "L", a, Query(Syev<T>, "V", n)).values[0]);
     for (const R value : smallest) EXPECT_NEAR(value / smallest[0], 1, 1e-4) << smallest[0];
     EXPECT_GT(smallest[0], R(1e-31));
+  }
+}
+
+/// As they do for large matrices.
+TYPED_TEST(EigenDrivers, SolveMatricesReducedInTwoStages) {
+  using T = TypeParam;
+  const int n = 70;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  std::vector<Real<T>> rwork(5 * n * n);
+  std::vector<int> iwork(10 * n);
+  const int lrwork = rwork.size(), liwork = iwork.size();
+  std::vector<Real<T>> expected;
+  for (const char* const uplo : {"L", "U"}) {
+    for (const char* const jobz : {"N", "V"}) {
+      const std::optional<Reduction> plan = PlanTwoStageReduction<T>(jobz, uplo, n);
+      ASSERT_TRUE(plan.has_value());
+      std::vector<T> work(4 * n * n + 9 * n + plan->reflectors + plan->work);
+      const int lwork = work.size();
+      const auto check = [&](const char* name, const auto& solve) {
+        SCOPED_TRACE(std::string(name) + " " + jobz + uplo);
+        Solution<T> x = Unsolved(uplo, a);
+        solve(x);
+        EXPECT_EQ(x.info, 0);
+        if (expected.empty()) expected = x.values;
+        EXPECT_LE(Difference(x.values, expected), 100);
+        if (*jobz == 'V') ExpectEigenpairs(a, x.values, x.vectors);
+      };
+      check("iteration", [&](Solution<T>& x) {
+        x.info = SolveByIteration(jobz, uplo, n, x.vectors.data.data(), x.vectors.ld,
+                                  x.values.data(), work.data(), lwork, rwork.data(), *plan);
+      });
+      check("division", [&](Solution<T>& x) {
+        x.info = 0;
+        SolveByDivision<T>(
+            {jobz, uplo, &n, x.vectors.data.data(), &x.vectors.ld, x.values.data(), work.data(),
+             &lwork, rwork.data(), &lrwork, iwork.data(), &liwork, &x.info},
+            *plan, work.data(), lwork);
+      });
+    }
   }
 }
 

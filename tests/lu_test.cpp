@@ -10,9 +10,9 @@
 #include <random>
 
 #include "frame/reference.h"
-#include "lapack/lu/getrf.h"
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
+#include "lapack/lu/lu_by_blocks.h"
 #include "qlapack.h"
 #include "support/blas.h"
 #include "support/matrices.h"
@@ -104,20 +104,20 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
     int m, n;
   } kShapes[] = {{120, 120}, {121, 121}, {40, 130}, {30, 100}, {130, 50}, {100, 48}, {3, 40}};
   for (const auto& [teams, blockSize, packsPanels] : kPlans) {
-    const GetrfPlan plan = {{8, ThreadPolicyTuned}, teams, blockSize, packsPanels};
+    const GetrfPlan plan = {LuWay::ByBlocks, teams, blockSize, packsPanels};
     SCOPED_TRACE(testing::Message() << teams.threads << " threads, blocks of " << blockSize);
     for (const auto& [m, n] : kShapes) {
       CheckFactors<T>(MatrixWithClearPivots<T>(m, n),
-                      [&](const LuPanel<T>& matrix) { return GetrfThreaded(matrix, plan); });
+                      [&](const LuPanel<T>& matrix) { return FactorByBlocks(matrix, plan); });
     }
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100, {47, 60}),
-                    [&](const LuPanel<T>& matrix) { return GetrfThreaded(matrix, plan); });
+                    [&](const LuPanel<T>& matrix) { return FactorByBlocks(matrix, plan); });
   }
 }
 
 TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   using T = TypeParam;
-  const GetrfPlan plan = {{2, ThreadPolicyTuned}, {2}, 30, true};
+  const GetrfPlan plan = {LuWay::ByBlocks, {2}, 30, true};
   const std::vector<std::string> faults = {"memory allocation error for work arrays",
                                            "dag initialization failed",
                                            "memory allocation error for array of barriers"};
@@ -125,7 +125,7 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
       probes::TakeMessages();
       probes::FailAllocation(i + 1);
-      const int info = GetrfThreaded(matrix, plan);
+      const int info = FactorByBlocks(matrix, plan);
       EXPECT_GT(probes::StopFailing(), i);
       std::vector<std::string> expected;  // without packed panels the work goes on
       if (i < faults.size()) {
@@ -291,11 +291,12 @@ TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
   for (int m = 1; m < 80000; m += m < 1100 ? 1 : 99) {
     for (const int threads : {1, 2, 5, 8, 20, 21, 24, 25, 32, 48, 49, 64, 80, 96, 200}) {
       SCOPED_TRACE(testing::Message() << m << " rows, " << threads << " threads");
-      const GetrfTuning tuned = GetrfTune<T>(m, m, threads);
-      ASSERT_TRUE(tuned.threads >= 1 && tuned.threads <= threads);
-      ASSERT_TRUE(tuned.blockSize % 4 == 0 && tuned.blockSize >= 8 && tuned.blockSize <= 200);
+      const GetrfPlan plan = PlanByBlocks<T>(m, m, threads);
+      const TeamPartition& teams = plan.teams;
+      ASSERT_TRUE(teams.threads >= 1 && teams.threads <= threads);
+      ASSERT_TRUE(plan.blockSize % 4 == 0 && plan.blockSize >= 8 && plan.blockSize <= 200);
       if (m <= 200 || threads <= 20) continue;
-      ASSERT_GE(tuned.threads, tuned.panelTeam + tuned.updateTeam);
+      ASSERT_GE(teams.threads, teams.panelTeam + teams.updateTeam);
     }
   }
 }

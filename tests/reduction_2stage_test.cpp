@@ -110,6 +110,28 @@ TYPED_TEST(TwoStages, GiveASimilarTridiagonalMatrixAndItsVectors) {
   }
 }
 
+/// Callers may know the least lengths without asking, and TAU has no element for the first rows.
+TYPED_TEST(TwoStages, WorkWithTheLeastWorkspace) {
+  using T = TypeParam;
+  const int n = 40, lhous2 = n * n, lwork = n;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  for (const char vect : {'N', 'V', 'U'}) {
+    Result<T> x(Stored(Triangle::Lower, a));
+    const T guard = 7;
+    std::vector<T> tau(1, guard), work(lwork + 1, guard);
+    x.hous2.assign(lhous2 + 1, guard);
+    kReduce<T>(&vect, "L", &n, x.a.data.data(), &a.ld, x.d.data(), x.e.data(), tau.data(),
+               x.hous2.data(), &lhous2, work.data(), &lwork, &x.info);
+    EXPECT_EQ(x.info, 0);
+    EXPECT_EQ(work.back(), guard);
+    EXPECT_EQ(x.hous2.back(), guard);
+    EXPECT_EQ(tau.back(), guard);
+    if (vect != 'N') {
+      EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30) << vect;
+    }
+  }
+}
+
 /// The same in two stages, whatever the order.
 template <class T>
 bool ReduceByPlan(const TwoStagePlan& plan, Triangle triangle, const TestMatrix<T>& a, Result<T>& x,
@@ -128,6 +150,9 @@ TYPED_TEST(TwoStages, WorkWithAnyPlan) {
     for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
       SCOPED_TRACE(testing::Message() << "band " << plan.band << ", " << char(triangle));
       Result<TypeParam> x(Stored(triangle, a));
+      if constexpr (kIsComplex<TypeParam>) {  // which count nothing
+        for (int i = 0; i < a.rows; ++i) x.a(i, i).imag(1000);
+      }
       EXPECT_TRUE(ReduceByPlan(plan, triangle, a, x, plan.threads == 3));
       EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
     }

@@ -47,29 +47,34 @@ TinyBand ReduceInOrder(const Shape& shape) {
   return matrix;
 }
 
-void CheckOrder(const Shape& shape, int threads, const std::function<void()>& hold) {
+/// Some of the threads may never come.
+void CheckOrder(const Shape& shape, int threads, int coming, const std::function<void()>& hold) {
   Sb2stDag graph(shape.n, shape.band, shape.stepsOfPart);
   TinyBand matrix(shape.n, shape.band);
   matrix.hold = hold;
-  OnThreads(threads, [&](int thread) {
+  OnThreads(coming, [&](int thread) {
     graph.Work(thread, threads, [&](const SweepTask& task) {
       for (int step = task.first; step < task.end; ++step) matrix.Run(task.sweep, step);
     });
   });
   EXPECT_EQ(matrix.columns, ReduceInOrder(shape).columns)
       << "order " << shape.n << ", band " << shape.band << ", parts of " << shape.stepsOfPart
-      << ", " << threads << " threads";
+      << ", " << coming << " of " << threads << " threads";
 }
 
 TEST(Sb2stDag, KeepsTheOrderOfStepsThatShareColumns) {
   for (const Shape& shape : kShapes) {
-    for (const int threads : {1, 2, 3, 8}) CheckOrder(shape, threads, [] {});
+    for (const int threads : {1, 2, 3, 8}) {
+      for (const int coming : {threads, threads / 2 + 1}) {
+        CheckOrder(shape, threads, coming, [] {});
+      }
+    }
   }
 }
 
 TEST(Sb2stDag, LetsNobodyOvertakeASlowStep) {
   for (const Shape& shape : {Shape{10, 3, 1}, Shape{14, 2, 2}, Shape{14, 3, 4}}) {
-    HoldEachTaskOnce([&](const auto& hold) { CheckOrder(shape, 3, hold); });
+    HoldEachTaskOnce([&](const auto& hold) { CheckOrder(shape, 3, 3, hold); });
   }
 }
 

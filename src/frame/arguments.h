@@ -80,12 +80,12 @@ struct NumberedArgument {
   const void* value;
 };
 
-/// The same for a routine with workspace. A query, with LWORK = -1, leaves `data` alone, so those
-/// may be NULL then. `others`, LWORK first, and `data` are tested in the order given;
+/// The same for a routine with workspace. A query leaves `data` alone, so those may be NULL then.
+/// `others`, the lengths of workspace among them, and `data` are tested in the order given;
 /// `badValue(isQuery)` is as above.
 template <class T, class BadValue>
 [[gnu::always_inline]] inline bool CheckWithWorkspace(
-    std::string_view routine, const int* lwork, std::initializer_list<NumberedArgument> others,
+    std::string_view routine, bool isQuery, std::initializer_list<NumberedArgument> others,
     std::initializer_list<NumberedArgument> data, int* info, BadValue badValue) {
   const auto isComplete = [&](std::initializer_list<NumberedArgument> arguments) {
     for (const auto& [position, value] : arguments) {
@@ -101,12 +101,20 @@ template <class T, class BadValue>
     return false;
   }
   if (!isComplete(others)) return false;
-  const bool isQuery = *lwork == -1;
   if (!isQuery && !isComplete(data)) return false;
   const int position = badValue(isQuery);
   *info = -position;
   if (position != 0) RefuseValue<T>(routine, position);
   return position == 0;
+}
+
+/// The same where LWORK = -1 makes a query.
+template <class T, class BadValue>
+[[gnu::always_inline]] inline bool CheckWithWorkspace(
+    std::string_view routine, const int* lwork, std::initializer_list<NumberedArgument> others,
+    std::initializer_list<NumberedArgument> data, int* info, BadValue badValue) {
+  return CheckWithWorkspace<T>(routine, lwork != nullptr && *lwork == -1, others, data, info,
+                               badValue);
 }
 
 }  // namespace qlapack

@@ -10,11 +10,6 @@ namespace qlapack {
 namespace {
 
 template <class R>
-Wide<R> Abs(Wide<R> x) {
-  return x < 0 ? -x : x;
-}
-
-template <class R>
 Wide<R> SquareRoot(Wide<R> x) {
   R numbers[kLanes<R>];
   Store(numbers, x);
@@ -76,15 +71,15 @@ class Roots {
       s.sum += term;
       s.slopeBelow += difference < 0 ? slope : zero;
       s.slopeAbove += difference < 0 ? zero : slope;
-      s.error += Abs<R>(s.sum) + 8 * Abs<R>(term);
+      s.error += AbsoluteValues<R>(s.sum) + 8 * AbsoluteValues<R>(term);
     }
-    s.error += Abs<R>(distance) * (s.slopeBelow + s.slopeAbove);
+    s.error += AbsoluteValues<R>(distance) * (s.slopeBelow + s.slopeAbove);
     return s;
   }
 
   /// The solution of c x^2 - a x + b = 0 that lies between the ends of the interval.
   static Wide<R> Solve(Wide<R> a, Wide<R> b, Wide<R> c) {
-    const Wide<R> root = SquareRoot<R>(Abs<R>(a * a - 4 * b * c));
+    const Wide<R> root = SquareRoot<R>(AbsoluteValues<R>(a * a - 4 * b * c));
     return (a > 0 ? 2 * b : a - root) / (a > 0 ? a + root : 2 * c);
   }
 
@@ -115,7 +110,7 @@ class Roots {
   bool Improve() {
     constexpr R kRounding = std::numeric_limits<R>::epsilon() / 2;
     const Sums f = Evaluate(distance_);
-    isFound_ |= Abs<R>(f.sum) <= kRounding * f.error;
+    isFound_ |= AbsoluteValues<R>(f.sum) <= kRounding * f.error;
     low_ = f.sum < 0 ? distance_ : low_;
     high_ = f.sum < 0 ? high_ : distance_;
 
@@ -129,7 +124,7 @@ class Roots {
     distance_ += step;
     KeepBetween(low_, high_);
     distance_ = isFound_ ? before : distance_;
-    isFound_ |= Abs<R>(distance_ - before) <= 2 * kRounding * Abs<R>(before);
+    isFound_ |= AbsoluteValues<R>(distance_ - before) <= 2 * kRounding * AbsoluteValues<R>(before);
     for (int lane = 0; lane < kLanes<R>; ++lane) {
       if (!isFound_[lane]) return false;
     }

@@ -29,10 +29,9 @@ namespace {
 template <class R>
 bool CheckStedc(const char* compz, const int* n, const R* d, const R* e, const R* z, const int* ldz,
                 R* work, const int* lwork, int* iwork, const int* liwork, int* info) {
-  const int query = -1;
   const bool isQuery = lwork != nullptr && liwork != nullptr && (*lwork == -1 || *liwork == -1);
   const bool isValid = CheckWithWorkspace<R>(
-      "STEDC", isQuery ? &query : lwork,
+      "STEDC", isQuery,
       {{10, liwork}, {9, iwork}, {8, lwork}, {7, work}, {1, compz}, {2, n}, {6, ldz}},
       {{3, d}, {4, e}, {5, z}}, info, [&](bool) {
         if (!IsOneOf(compz, "NVI")) return 1;
@@ -137,8 +136,8 @@ void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R*
   if (*n <= kLargestLeaf) {
     Steqr("I", n, d, e, z, ldz, work, info);
   } else {
-    constexpr int kSmallestShared = 200;
-    const int threads = *n < kSmallestShared ? 1 : OrvGetMaxThreads();
+    constexpr int kSmallestDivided = 200;
+    const int threads = *n < kSmallestDivided ? 1 : OrvGetMaxThreads();
     *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
   }
   const StedcSizes least = SizesForStedc(compz, *n);

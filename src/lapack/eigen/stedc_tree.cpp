@@ -40,11 +40,11 @@ class BlockTree {
 /// of them, and of blocks too small to share.
 int LevelsOfSingleThreads(const BlockTree& tree, int n, int threads) {
   constexpr int kMergesEach = 2;
-  constexpr int kSmallestShared = 150;
+  constexpr int kSmallestMerged = 150;
   int level = tree.Levels();
   if (threads == 1) return level;
   while (level > 0 && tree.Blocks(level) < kMergesEach * threads &&
-         (n >> (tree.Levels() - level)) >= kSmallestShared) {
+         (n >> (tree.Levels() - level)) >= kSmallestMerged) {
     --level;
   }
   return level;

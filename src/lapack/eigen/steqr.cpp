@@ -35,10 +35,10 @@ int ThreadsFor(int n, int stripes) {
 
 /// Applies a batch to the rows of one stripe of Z.
 template <class R>
-void RotateStripe(const RotationBatch<R>& batch, int stripe, const RealColumns<R>& z, R* panel) {
-  const std::int64_t row = std::int64_t{stripe} * Panel<R>::kRows;
-  Panel<R>(panel).Rotate(batch, z(row, 0), z.ld,
-                         std::min<std::int64_t>(Panel<R>::kRows, z.rows - row));
+void RotateStripe(const RotationBatch<R>& batch, int stripe, const RealColumns<R>& z, R* copy) {
+  const std::int64_t row = std::int64_t{stripe} * StripeCopy<R>::kRows;
+  StripeCopy<R>(copy).Rotate(batch, z(row, 0), z.ld,
+                             std::min<std::int64_t>(StripeCopy<R>::kRows, z.rows - row));
 }
 
 /// Makes d the eigenvalues, and multiplies the eigenvectors into Z. Returns whether there was
@@ -48,14 +48,14 @@ bool IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
   constexpr int kFewRotations = 2048;
   const std::int64_t size = std::max<std::int64_t>(kFewRotations, RotationRing<R>::BatchSize(n));
   return WithRoom<Rotation<R>>(size + kLanes<R>, [&](Rotation<R>* room) {
-    return WithRoom<R>(Panel<R>::Room(n), [&](R* panel) {
-      if (room == nullptr || panel == nullptr) return false;
+    return WithRoom<R>(StripeCopy<R>::Room(n), [&](R* copy) {
+      if (room == nullptr || copy == nullptr) return false;
       QlIteration<R> iteration(n, d, e);
       RotationBatch<R> batch;
       for (bool isLeft = true; isLeft;) {
         batch.Clear(room, size);
         isLeft = iteration.Record(batch);
-        for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, panel);
+        for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, copy);
       }
       return true;
     });
@@ -67,14 +67,14 @@ template <class R>
 bool IterateTogether(int n, R* d, R* e, const RealColumns<R>& z, int stripes, int threads) {
   SteqrTaskDag graph(stripes, RotationRing<R>::kWindow);
   RotationRing<R> ring(n);
-  const Buffer<R> panels = AllocateBuffer<R>(threads * Panel<R>::Room(n));
-  if (!graph.IsAllocated() || !ring.IsAllocated() || !panels) return false;
+  const Buffer<R> copies = AllocateBuffer<R>(threads * StripeCopy<R>::Room(n));
+  if (!graph.IsAllocated() || !ring.IsAllocated() || !copies) return false;
   QlIteration<R> iteration(n, d, e);
   OnWorkers(threads, [&](int member, int) {
-    R* const panel = panels.get() + member * Panel<R>::Room(n);
+    R* const copy = copies.get() + member * StripeCopy<R>::Room(n);
     WorkOn(graph, [&](const SteqrTask& task) {
       if (task.stripe != SteqrTask::kIteration) {
-        RotateStripe(ring[task.batch], task.stripe, z, panel);
+        RotateStripe(ring[task.batch], task.stripe, z, copy);
       } else if (!iteration.Record(ring.Begin(task.batch))) {
         graph.EndWith(task);
       }
@@ -97,7 +97,7 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
   constexpr int kParts = kIsComplex<T> ? 2 : 1;
   const RealColumns<R> columns = {reinterpret_cast<R*>(z), std::int64_t{n} * kParts,
                                   std::int64_t{ldz} * kParts};
-  const int stripes = (columns.rows + Panel<R>::kRows - 1) / Panel<R>::kRows;
+  const int stripes = (columns.rows + StripeCopy<R>::kRows - 1) / StripeCopy<R>::kRows;
   const int threads = ThreadsFor(n, stripes);
 
   if (IsOneOf(compz, "I")) {

@@ -48,7 +48,7 @@ void RotationBatch<R>::TakeRoots() {
 
 namespace {
 
-/// A panel whose columns have `Vectors` vectors.
+/// A copy of some rows, whose columns have `Vectors` vectors.
 template <class R, int Vectors>
 struct Columns {
   static constexpr int kRows = Vectors * kLanes<R>;
@@ -107,12 +107,12 @@ Range ColumnsOf(const RotationBatch<R>& batch) {
   return columns;
 }
 
-/// Rows that don't fill the panel are followed by zeros.
+/// Rows that don't fill the copy are followed by zeros.
 template <int Vectors, class R>
-void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, R* panel) {
+void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, R* room) {
   constexpr int kMargin = Wave<R>::kSweeps - 1;
   constexpr int kRows = Vectors * kLanes<R>;
-  const Columns<R, Vectors> columns = {panel + kMargin * kRows};
+  const Columns<R, Vectors> columns = {room + kMargin * kRows};
   const Range range = ColumnsOf(batch);
   const auto copy = [rows](const R* from, R* to) {
     if (rows == kRows) {  // nearly always; the compiler knows the size
@@ -132,7 +132,7 @@ void RotateRows(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows, 
 }  // namespace
 
 template <class R>
-void Panel<R>::Rotate(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows) const {
+void StripeCopy<R>::Rotate(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows) const {
   if (batch.begin() == batch.end()) return;
   if (rows <= kLanes<R>) {
     RotateRows<1>(batch, z, ld, rows, room_);
@@ -145,7 +145,7 @@ void Panel<R>::Rotate(const RotationBatch<R>& batch, R* z, std::int64_t ld, int 
 
 template class RotationBatch<float>;
 template class RotationBatch<double>;
-template class Panel<float>;
-template class Panel<double>;
+template class StripeCopy<float>;
+template class StripeCopy<double>;
 
 }  // namespace qlapack

@@ -114,7 +114,7 @@ class RotationRing {
 
 /// Some rows of Z while they are rotated, in a copy whose columns lie one after the other.
 template <class R>
-class Panel {
+class StripeCopy {
  public:
   /// As many vectors as the registers hold of each column of a wave.
   static constexpr int kVectors = kVectorBytes == 32 ? 2 : 4;
@@ -122,7 +122,7 @@ class Panel {
 
   /// The numbers in the copy for an n x n matrix.
   static constexpr std::int64_t Room(int n) { return (n + std::int64_t{2} * kMargin) * kRows; }
-  explicit Panel(R* room) : room_(room) {}
+  explicit StripeCopy(R* room) : room_(room) {}
 
   /// Applies a batch to at most kRows rows of Z.
   void Rotate(const RotationBatch<R>& batch, R* z, std::int64_t ld, int rows) const;

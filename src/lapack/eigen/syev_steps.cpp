@@ -19,24 +19,30 @@ int SyevPathSelect(bool wantsVectors, int n, int threads) {
 }
 
 template <class T>
-Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
+std::optional<Reduction> PlanTwoStageReduction(const char* jobz, const char* uplo, int n) {
   T unused = 0, reflectors = 0, work = 0;
   Real<T> unusedReal = 0;
-  const int lda = std::max(1, n);
-  const int query = -1;
+  const int lda = std::max(1, n), query = -1;
   int info = 0;
+  fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
+                           &reflectors, &query, &work, &query, &info, 1, 1);
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
+  if (info != 0 || !isInt(reflectors) || !isInt(work)) return std::nullopt;
+  return Reduction{2, static_cast<std::int64_t>(std::real(reflectors)),
+                   static_cast<std::int64_t>(std::real(work))};
+}
 
+template <class T>
+Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   constexpr int kSmallestForTwoStages = 4000;  // below, a call needn't ask for the threads
   if (n >= kSmallestForTwoStages &&
       SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
-    fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
-                             &reflectors, &query, &work, &query, &info, 1, 1);
-    if (info == 0 && isInt(reflectors) && isInt(work)) {
-      return {2, static_cast<std::int64_t>(std::real(reflectors)),
-              static_cast<std::int64_t>(std::real(work))};
-    }
+    if (const auto plan = PlanTwoStageReduction<T>(jobz, uplo, n)) return *plan;
   }
+  T unused = 0, work = 0;
+  Real<T> unusedReal = 0;
+  const int lda = std::max(1, n), query = -1;
+  int info = 0;
   fortran::sytrd<T>(uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused, &work, &query,
                     &info, 1);
   return {1, 0, static_cast<std::int64_t>(std::real(work))};
@@ -63,9 +69,10 @@ void ScaleBack(R factor, int n, int info, R* w) {
   for (int i = 0; i < found; ++i) w[i] *= 1 / factor;
 }
 
-#define QLAPACK_DEFINE(letter, T)                                     \
-  template int SyevPathSelect<T>(bool, int, int);                     \
-  template Reduction PlanReduction<T>(const char*, const char*, int); \
+#define QLAPACK_DEFINE(letter, T)                                                            \
+  template int SyevPathSelect<T>(bool, int, int);                                            \
+  template std::optional<Reduction> PlanTwoStageReduction<T>(const char*, const char*, int); \
+  template Reduction PlanReduction<T>(const char*, const char*, int);                        \
   template Real<T> ScaleIntoRange(Triangle, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

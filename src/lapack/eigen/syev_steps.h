@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "frame/lapack.h"
 
@@ -19,7 +20,12 @@ struct Reduction {
   std::int64_t work = 0;
 };
 
-/// Asks the exported routines. Takes one stage where the sizes for two don't fit their arguments.
+/// Two stages, with the room that the exported routine asks for; none where that doesn't fit its
+/// arguments.
+template <class T>
+std::optional<Reduction> PlanTwoStageReduction(const char* jobz, const char* uplo, int n);
+
+/// The faster way that there is.
 template <class T>
 Reduction PlanReduction(const char* jobz, const char* uplo, int n);
 

@@ -1,6 +1,8 @@
 // ?SYEVD and ?HEEVD: the eigenvalues of a symmetric or Hermitian matrix, and its eigenvectors by
 // divide and conquer.
 
+#include "lapack/eigen/syevd.h"
+
 #include <algorithm>
 #include <limits>
 
@@ -51,34 +53,12 @@ Workspace BestWorkspace(const Workspace& least, const Reduction& plan, std::int6
           std::max(least.iwork, best.iwork)};
 }
 
-/// The caller's arguments. Real matrices have neither RWORK nor LRWORK.
 template <class T>
-struct SyevdArguments {
-  const char* jobz;
-  const char* uplo;
-  const int* n;
-  T* a;
-  const int* lda;
-  Real<T>* w;
-  T* work;
-  const int* lwork;
-  Real<T>* rwork;
-  const int* lrwork;
-  int* iwork;
-  const int* liwork;
-  int* info;
-
-  bool IsQuery() const {
-    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
-    return asks(lwork) || asks(lrwork) || asks(liwork);
-  }
-
-  void Answer(const Workspace& lengths) const {
-    *work = WorkspaceAnswer<T>(lengths.work);
-    if constexpr (kIsComplex<T>) *rwork = WorkspaceAnswer<Real<T>>(lengths.rwork);
-    *iwork = static_cast<int>(lengths.iwork);
-  }
-};
+void Answer(const SyevdArguments<T>& x, const Workspace& lengths) {
+  *x.work = WorkspaceAnswer<T>(lengths.work);
+  if constexpr (kIsComplex<T>) *x.rwork = WorkspaceAnswer<Real<T>>(lengths.rwork);
+  *x.iwork = static_cast<int>(lengths.iwork);
+}
 
 template <class T>
 bool CheckSyevd(const SyevdArguments<T>& x) {
@@ -93,10 +73,8 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
     if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
     return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
   };
-  const int query = -1;
-  const int* const lwork = x.IsQuery() ? &query : x.lwork;
   if constexpr (kIsComplex<T>) {
-    return CheckWithWorkspace<T>("HEEVD", lwork,
+    return CheckWithWorkspace<T>("HEEVD", x.IsQuery(),
                                  {{1, x.jobz},
                                   {2, x.uplo},
                                   {3, x.n},
@@ -109,7 +87,7 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
                                   {12, x.liwork}},
                                  {{4, x.a}, {6, x.w}}, x.info, badValue);
   } else {
-    return CheckWithWorkspace<T>("SYEVD", lwork,
+    return CheckWithWorkspace<T>("SYEVD", x.IsQuery(),
                                  {{1, x.jobz},
                                   {2, x.uplo},
                                   {3, x.n},
@@ -150,9 +128,11 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalVectors<T>& t,
   return info;
 }
 
-/// Works in `work` with its `lwork` elements, which may be more than an int counts.
+}  // namespace
+
 template <class T>
-void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, std::int64_t lwork) {
+void SolveByDivision(const SyevdArguments<T>& x, const Reduction& plan, T* work,
+                     std::int64_t lwork) {
   const std::int64_t n = *x.n;
   const bool wantsVectors = IsOneOf(x.jobz, "V");
   if (n <= kLargestLeaf) {  // there is nothing to divide
@@ -197,6 +177,8 @@ void SolveInSteps(const SyevdArguments<T>& x, const Reduction& plan, T* work, st
   ScaleBack(factor, n, *x.info, x.w);
 }
 
+namespace {
+
 template <class T>
 void Syevd(const SyevdArguments<T>& x) {
   if (!CheckSyevd(x)) return;
@@ -208,7 +190,7 @@ void Syevd(const SyevdArguments<T>& x) {
       *x.w = std::real(*x.a);
       if (wantsVectors) *x.a = 1;
     }
-    return x.Answer(least);
+    return Answer(x, least);
   }
   const Reduction plan = PlanReduction<T>(x.jobz, x.uplo, n);
   const Workspace best = BestWorkspace<T>(least, plan, n);
@@ -216,7 +198,7 @@ void Syevd(const SyevdArguments<T>& x) {
     return length <= std::numeric_limits<int>::max() ? length : orElse;
   };
   Workspace answer = {ifInt(best.work, least.work), ifInt(best.rwork, least.rwork), best.iwork};
-  if (x.IsQuery()) return x.Answer(answer);
+  if (x.IsQuery()) return Answer(x, answer);
 
   // The least workspace makes small problems no slower.
   constexpr int kSmallestForOwnWorkspace = 300;
@@ -225,17 +207,23 @@ void Syevd(const SyevdArguments<T>& x) {
   const int smallestForSeveral = wantsVectors ? 200 : kLargestAlone<T> + 1;
   InOneRegion(n >= smallestForSeveral, [&] {
     if (own) {
-      SolveInSteps(x, plan, own.get(), best.work);
+      SolveByDivision(x, plan, own.get(), best.work);
     } else {
       const bool isEnough = *x.lwork >= best.work;
-      SolveInSteps(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
+      SolveByDivision(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
     }
   });
   answer.iwork = least.iwork;
-  x.Answer(answer);
+  Answer(x, answer);
 }
 
 }  // namespace
+
+#define QLAPACK_DEFINE(letter, T) \
+  template void SolveByDivision(const SyevdArguments<T>&, const Reduction&, T*, std::int64_t);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(name, T)                                                                    \

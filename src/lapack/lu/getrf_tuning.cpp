@@ -5,6 +5,7 @@
 
 #include "frame/element.h"
 #include "frame/tuning.h"
+#include "lapack/lu/small_lu.h"
 
 namespace qlapack {
 namespace {
@@ -26,9 +27,6 @@ struct Measured {
 template <class T>
 constexpr std::array kMeasured = PerPrecision<T>(
     std::array{
-        Measured{128,
-                 {128,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
         Measured{256,
                  {128,  64,  48,  32,  16,  16,  16,  16,  16,  16,  16,  16},
                  {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
@@ -42,9 +40,6 @@ constexpr std::array kMeasured = PerPrecision<T>(
                  {128, 152, 152, 152, 152, 152, 200, 200, 200, 200, 200, 200},
                  {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
     std::array{
-        Measured{128,
-                 {128,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
         Measured{256,
                  {128,  64,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16},
                  {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
@@ -174,25 +169,82 @@ constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'0
                                        {50'000'000, 12},  {75'000'000, 16}, {100'000'000, 24},
                                        {200'000'000, 32}, {kAnySize, 48}};
 
-}  // namespace
+// ---- ways -------------------------------------------------------------------------------------
 
+/// The way that suits a single thread.
 template <class T>
-GetrfTuning GetrfTune(int m, int n, int threads) {
-  return {.threads = std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads)),
-          .blockSize = SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4,
-          .panelTeam = std::min(m, TeamSize(kPanelTeams<T>, m, n, threads)),
-          .updateTeam = std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads)),
-          .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
+LuWay WayOfOne(std::int64_t m, std::int64_t n) {
+  constexpr int kFew = kIsComplex<T> ? 2 : 4;
+  constexpr std::int64_t kCacheOfThread = 3'000'000;
+  const std::int64_t order = std::max(m, n);
+  if (order <= kFew) return LuWay::Loops;
+  if (order <= kSmallOrder<T>) return LuWay::InRegisters;
+  // Columns behind the square part need a few operations each. Single numbers fill vectors better
+  // in rows, unless these have many columns to go through.
+  if (n > 2 * m && (sizeof(T) > 4 || m > kSmallOrder<T>)) return LuWay::SquareFirst;
+  const bool isInCache = m * n * sizeof(T) <= kCacheOfThread;
+  return isInCache && m < 2 * n ? LuWay::InCache : LuWay::InHalves;
 }
+
+/// Whether other threads would gain little or nothing, as with eight on x86-64 cores.
+template <class T>
+bool IsForOne(std::int64_t m, std::int64_t n) {
+  constexpr int kOrder = PerPrecision<T>(380, 390, 260, 200);
+  return m * n <= kOrder * kOrder;
+}
+
+/// The same where most columns wait for nothing but the square part.
+template <class T>
+bool IsWideForOne(std::int64_t m, std::int64_t n) {
+  return m * n * sizeof(T) <= 200'000;
+}
+
+}  // namespace
 
 template <class T>
 int TeamForTall(int rows, int columns, int threads) {
   return std::min(threads, SettingFor(kLargestTeams, std::int64_t{rows} * columns * sizeof(T)));
 }
 
-#define QLAPACK_DEFINE(letter, T)                   \
-  template GetrfTuning GetrfTune<T>(int, int, int); \
-  template int TeamForTall<T>(int, int, int);
+template <class T>
+GetrfPlan PlanByBlocks(int m, int n, int threads) {
+  return {.way = LuWay::ByBlocks,
+          .teams = {.threads = std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads)),
+                    .panelTeam = std::min(m, TeamSize(kPanelTeams<T>, m, n, threads)),
+                    .updateTeam = std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads))},
+          .blockSize = SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4,
+          .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
+}
+
+template <class T>
+GetrfPlan PlanGetrf(int m, int n) {
+  const bool usesAll = OrvGetThreadUsingPolicy() == ThreadPolicyAll;
+  GetrfPlan alone = {WayOfOne<T>(m, n)};
+  if (alone.way <= LuWay::InRegisters && !usesAll) return alone;
+  const bool isTall = m > 999 && 5 * std::int64_t{n} <= m;
+  const bool isWide = n / 2 > m;
+  const bool isForOne = !isTall && (isWide ? IsWideForOne<T>(m, n) : IsForOne<T>(m, n));
+  if (isForOne && !usesAll) return alone;
+
+  const int threads = OrvGetMaxThreads();
+  if (threads > 1 && isTall) {
+    const int team = TeamForTall<T>(m, n, threads);
+    if (team > 1) return {LuWay::InHalves, {team, team}};
+  } else if (threads > 1 && isWide) {
+    return {LuWay::SquareFirst, {threads}};
+  } else if (threads > 1 && !isForOne) {
+    const GetrfPlan plan = PlanByBlocks<T>(m, n, threads);
+    if (plan.teams.threads > 1 && n > plan.blockSize) return plan;
+  }
+  // The region that the caller expects is there, though only its first thread has work.
+  if (usesAll) alone.teams.threads = threads;
+  return alone;
+}
+
+#define QLAPACK_DEFINE(letter, T)                    \
+  template int TeamForTall<T>(int, int, int);        \
+  template GetrfPlan PlanByBlocks<T>(int, int, int); \
+  template GetrfPlan PlanGetrf<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

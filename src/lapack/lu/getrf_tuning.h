@@ -1,18 +1,26 @@
 #pragma once
 
+#include "lapack/lu/getrf_graph.h"
+
 namespace qlapack {
 
-struct GetrfTuning {
-  int threads;       ///< that suit the size
-  int blockSize;     ///< the width of a block column
-  int panelTeam;     ///< how many threads factor a panel together
-  int updateTeam;    ///< how many threads update a block column together near the end
-  bool packsPanels;  ///< whether packing each panel once pays
+/// The ways to factor a matrix: getrf.cpp says what each is for.
+enum class LuWay { Loops, InRegisters, InCache, InHalves, SquareFirst, ByBlocks };
+
+struct GetrfPlan {
+  LuWay way;
+  TeamPartition teams = {1};  ///< the threads of the region; all but the first team may be idle
+  int blockSize = 0;          ///< up to 240, the depth up to which packed panels can be cut
+  bool packsPanels = false;   ///< once, for all the products that each is part of
 };
 
-/// Measured settings for an m x n matrix when so many threads are there.
+/// How to factor an m x n matrix with all that the call may use.
 template <class T>
-GetrfTuning GetrfTune(int m, int n, int threads);
+GetrfPlan PlanGetrf(int m, int n);
+
+/// How to factor it by block columns on up to so many threads.
+template <class T>
+GetrfPlan PlanByBlocks(int m, int n, int threads);
 
 /// How many threads pay for a tall matrix that they factor together, column by column.
 template <class T>

@@ -28,7 +28,9 @@ class Panel {
   Panel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates)
       : panel_(panel),
         lda_(panel.lda),
-        mine_(TeamSliceRule(panel.rows, 64 / sizeof(T), team.members, team.rank)),
+        mine_(team.members == 1
+                  ? Range{0, panel.rows}  // without divisions
+                  : TeamSliceRule(panel.rows, 64 / sizeof(T), team.members, team.rank)),
         team_(team),
         candidates_(candidates) {}
 
@@ -64,7 +66,7 @@ class Panel {
     const int info = ::qlapack::FactorStrip(strip, mine, team_, candidates_);
     const int pivots = strip.Pivots();
     for (int j = 0; j < pivots; ++j) pivotRows[j] += known;
-    InterchangeRows({known, known + pivots}, pivotRows, MyColumns(0, first));
+    if (first > 0) InterchangeRows({known, known + pivots}, pivotRows, MyColumns(0, first));
     if (team_.IsLeader()) std::copy_n(pivotRows, pivots, panel_.ipiv + known);
     return info;
   }

@@ -91,15 +91,18 @@ class SmallLu {
       largest = Larger<R>(sizes[v], largest);
     });
     largest = LargestLane<R>(largest);
-    const R onDiagonal = Abs1(*At(order_[j], j));
-    const bool isOther = largest[0] > 0 && !std::isnan(onDiagonal);
-    const int row = isOther ? FirstOf(LanesEqualTo<T>(largest, sizes)) : order_[j];
+    R size = largest[0];
+    int row = size > 0 ? FirstOf(LanesEqualTo<T>(largest, sizes)) : order_[j];
+    if (const R onDiagonal = Abs1(*At(order_[j], j)); std::isnan(onDiagonal)) [[unlikely]] {
+      row = order_[j];
+      size = onDiagonal;
+    }
     const int place = places_[row];
     ipiv_[j] = place + 1;
     places_[order_[j]] = place;
     order_[place] = order_[j];
     order_[j] = row;
-    return {row, isOther ? largest[0] : onDiagonal};
+    return {row, size};
   }
 
   /// The row that would come first, of those whose lanes are set.
@@ -158,6 +161,38 @@ constexpr auto FactorBy(std::integer_sequence<int, Before...>) {
 }  // namespace
 
 template <class T>
+int FactorTiny(const LuPanel<T>& matrix) {
+  const auto& [m, n, a, lda, ipiv] = matrix;
+  int info = 0;
+  for (int j = 0; j < std::min(m, n); ++j) {
+    T* const l = a + std::int64_t{j} * lda;
+    int pivot = j;
+    Real<T> largest = Abs1(l[j]);
+    for (int i = j + 1; i < m; ++i) {
+      const Real<T> size = Abs1(l[i]);
+      pivot = size > largest ? i : pivot;  // without a branch, which nobody could foresee
+      largest = size > largest ? size : largest;
+    }
+    ipiv[j] = pivot + 1;
+    const T value = l[pivot];  // before it moves: what was just written isn't there at once
+    for (std::int64_t k = 0; k < n; ++k) std::swap(a[j + k * lda], a[pivot + k * lda]);
+    if (largest >= std::numeric_limits<Real<T>>::min()) {
+      const T scale = Reciprocal(value);
+      for (int i = j + 1; i < m; ++i) l[i] *= scale;
+    } else if (largest == 0) {
+      if (info == 0) info = j + 1;
+    } else {
+      for (int i = j + 1; i < m; ++i) l[i] /= value;
+    }
+    for (std::int64_t k = j + 1; k < n; ++k) {
+      T* const column = a + k * lda;
+      for (int i = j + 1; i < m; ++i) column[i] -= l[i] * column[j];
+    }
+  }
+  return info;
+}
+
+template <class T>
 int FactorSmall(const LuPanel<T>& matrix) {
   constexpr int kEach = kElements<T>;
   static constexpr auto kFactor =
@@ -165,7 +200,9 @@ int FactorSmall(const LuPanel<T>& matrix) {
   return kFactor[(matrix.rows - 1) / kEach](matrix);
 }
 
-#define QLAPACK_DEFINE(letter, T) template int FactorSmall(const LuPanel<T>&);
+#define QLAPACK_DEFINE(letter, T)             \
+  template int FactorTiny(const LuPanel<T>&); \
+  template int FactorSmall(const LuPanel<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

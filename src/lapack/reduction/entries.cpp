@@ -43,8 +43,8 @@ void ForTriangle(Triangle triangle, int n, T* a, std::int64_t lda, int member, i
 }
 
 int ThreadsToScale(int n) {
-  constexpr int kSmallestShared = 1000;
-  return n < kSmallestShared ? 1 : OrvGetMaxThreads();
+  constexpr int kSmallestScaled = 1000;
+  return n < kSmallestScaled ? 1 : OrvGetMaxThreads();
 }
 
 }  // namespace

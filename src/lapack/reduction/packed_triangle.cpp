@@ -99,8 +99,7 @@ Real<T> PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
   const std::int64_t n = from.n;
   Wide<Real<T>> largest = {};
   const auto takeSizes = [&](Wide<Real<T>> x) {
-    const auto size = x < 0 ? -x : x;
-    largest = size > largest ? size : largest;
+    largest = Larger<Real<T>>(AbsoluteValues<Real<T>>(x), largest);
   };
   ForEachOwnPanel(n, [&](std::int64_t begin) {
     const PackedVectors<T> panel = Panel(begin);
@@ -124,9 +123,7 @@ Real<T> PackedTriangle<T>::Pack(const StoredTriangle<T>& from) const {
       for (int j = 0; j < end - begin; ++j) takeSizes(LoadElements(panel.Rows(i, j)));
     }
   });
-  Real<T> result = 0;
-  for (int i = 0; i < kLanes<Real<T>>; ++i) result = std::max(result, largest[i]);
-  return result;
+  return LargestLane<Real<T>>(largest)[0];
 }
 
 template <class T>

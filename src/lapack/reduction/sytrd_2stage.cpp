@@ -107,9 +107,7 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
     const Lengths least = LeastLengths(x.WantsVectors(), *x.n);
     return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
   };
-  const int query = -1;
-  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE",
-                               x.IsQuery() ? &query : x.lwork,
+  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.IsQuery(),
                                {{1, x.vect},
                                 {2, x.uplo},
                                 {3, x.n},

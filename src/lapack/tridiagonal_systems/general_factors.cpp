@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "lapack/tridiagonal_systems/recurrence.h"
-#include "lapack/tridiagonal_systems/substitution.h"
+#include "lapack/tridiagonal_systems/column_substitution.h"
 
 namespace qlapack {
 namespace {

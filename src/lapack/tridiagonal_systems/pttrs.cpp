@@ -7,7 +7,7 @@
 
 #include "frame/arguments.h"
 #include "frame/options.h"
-#include "lapack/tridiagonal_systems/substitution.h"
+#include "lapack/tridiagonal_systems/column_substitution.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 

@@ -10,6 +10,6 @@ namespace qlapack {
 /// Factors a matrix of any shape on the calling thread. Returns INFO; nothing, with nothing done,
 /// when memory is short.
 template <class T>
-std::optional<int> FactorByRows(const LuPanel<T>& matrix);
+std::optional<int> FactorInCache(const LuPanel<T>& matrix);
 
 }  // namespace qlapack

@@ -5,8 +5,7 @@
 #include <bit>
 #include <limits>
 
-#include "lapack/lu/getrf2.h"
-#include "lapack/lu/getrf_tuning.h"
+#include "lapack/lu/lu_in_halves.h"
 #include "lapack/lu/lu_strip.h"
 #include "support/blas.h"
 #include "support/matrices.h"
@@ -18,8 +17,8 @@ namespace qlapack {
 namespace {
 
 template <class T>
-class Getrf2 : public testing::Test {};
-TYPED_TEST_SUITE(Getrf2, Precisions);
+class LuInHalves : public testing::Test {};
+TYPED_TEST_SUITE(LuInHalves, Precisions);
 
 /// The work of a team of plain threads. Returns the leader's result.
 template <class T>
@@ -36,9 +35,11 @@ int OnMembers(int members, const LuPanel<T>& panel) {
   return info;
 }
 
+/// One thread, which has several ways.
 template <class T>
 int Alone(const LuPanel<T>& matrix) {
-  return Getrf2Alone(matrix, {1, ThreadPolicyTuned});
+  const probes::Threads scope(1);
+  return lapack::Getrf(matrix.rows, matrix.columns, matrix.a, matrix.lda, matrix.ipiv);
 }
 
 template <class T>
@@ -106,7 +107,7 @@ double Residual(const TestMatrix<T>& a, const Factored<T>& result) {
   return largest / std::numeric_limits<Real<T>>::epsilon();
 }
 
-TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
+TYPED_TEST(LuInHalves, GivesTheReferenceFactorsOfAnyShape) {
   using T = TypeParam;
   std::vector<std::pair<int, int>> shapes = {{3, 1},   {40, 7},   {45, 45}, {300, 37},
                                              {30, 80}, {70, 150}, {150, 83}};
@@ -115,19 +116,20 @@ TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   for (const auto& [m, n] : shapes) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 3);
+    const Factored<T> expected = ByReference(a);
     Factored<T> alone(a);
     alone.info = Alone(alone.Panel());
-    ExpectSame(ByReference(a), alone);
+    ExpectSame(expected, alone);
     for (const int members : {1, 2, 3, 8}) {
       SCOPED_TRACE(testing::Message() << members << " members");
       Factored<T> team(a);
       team.info = OnMembers(members, team.Panel());
-      ExpectSame(ByReference(a), team);
+      ExpectSame(expected, team);
     }
   }
 }
 
-TYPED_TEST(Getrf2, TakesTheFirstOfEqualPivots) {
+TYPED_TEST(LuInHalves, TakesTheFirstOfEqualPivots) {
   using T = TypeParam;
   for (const int n : {2, 4, 8, 16, 32, 64, 128}) {
     // In a Hadamard matrix, all candidates for a pivot are of one size, and nothing is rounded.
@@ -142,7 +144,7 @@ TYPED_TEST(Getrf2, TakesTheFirstOfEqualPivots) {
   }
 }
 
-TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
+TYPED_TEST(LuInHalves, TellsTheFirstColumnWithoutPivotAndGoesOn) {
   using T = TypeParam;
   const int m = 60;
   const int n = 20;
@@ -163,7 +165,7 @@ TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
   }
 }
 
-TYPED_TEST(Getrf2, DividesByPivotsWithoutAReciprocal) {
+TYPED_TEST(LuInHalves, DividesByPivotsWithoutAReciprocal) {
   using T = TypeParam;
   const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
   for (const int m : {12, 70}) {
@@ -179,7 +181,7 @@ TYPED_TEST(Getrf2, DividesByPivotsWithoutAReciprocal) {
   }
 }
 
-TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
+TYPED_TEST(LuInHalves, ReachesColumnsBeyondTheRangeOfInt) {
   using T = TypeParam;
   const int m = 40;
   const int n = 24;
@@ -194,7 +196,7 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
   ExpectSame(near, result);
 }
 
-TEST(Getrf2, ReachesTheLastOfAllRowsThatIntCounts) {
+TEST(LuStrip, ReachesTheLastOfAllRowsThatIntCounts) {
   constexpr int kLast = std::numeric_limits<int>::max();
   const FarMatrix<float> far(2);  // of which one column is as long as can be
   float* const a = far.Data();
@@ -223,40 +225,36 @@ template <class T>
 constexpr int kManyRows = 16000 / sizeof(T);
 
 template <class T>
-Factored<T> ByTeam(const TestMatrix<T>& a, ThreadBudget budget) {
+Factored<T> ByTeam(const TestMatrix<T>& a, int members) {
   Factored<T> result(a);
-  result.info = Getrf2TeamThread(result.Panel(), budget);
+  result.info = FactorByTeam(result.Panel(), members);
   return result;
 }
 
-TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
+TYPED_TEST(LuInHalves, TakesEveryShapeWithAnyTeam) {
   using T = TypeParam;
-  constexpr ThreadBudget kBudgets[] = {{8, ThreadPolicyAll},   {4, ThreadPolicyAuto},
-                                       {4, ThreadPolicyTuned}, {1, ThreadPolicyTuned},
-                                       {0, ThreadPolicyAll},   {-1, ThreadPolicyTuned}};
-  ASSERT_GT(TeamForTall<T>(kManyRows<T>, 100, 8), 1);
   for (const auto& [m, n] :
        {std::pair{kManyRows<T>, 100}, {kManyRows<T>, 450}, {1000, 1}, {50, 50}, {20, 30}}) {
     const TestMatrix<T> a = RandomMatrix<T>(m, n, m + 1);
-    for (const ThreadBudget budget : kBudgets) {
-      SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
-                                      << budget.threads << " threads");
-      ExpectSame(ByReference(a), ByTeam(a, budget));
+    const Factored<T> expected = ByReference(a);
+    for (const int members : {1, 4, 8}) {
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << members << " members");
+      ExpectSame(expected, ByTeam(a, members));
     }
   }
   EXPECT_TRUE(probes::TakeMessages().empty());
 }
 
-TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
+TYPED_TEST(LuInHalves, FinishesWhenTheRegionGetsFewerThreads) {
   using T = TypeParam;
   const TestMatrix<T> a = RandomMatrix<T>(kManyRows<T>, 100, kManyRows<T>);
   std::vector<Factored<T>> results(2, Factored<T>(a));
 #pragma omp parallel for num_threads(2)
-  for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, {8, ThreadPolicyAll});
+  for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, 8);
   for (const Factored<T>& result : results) ExpectSame(ByReference(a), result);
 }
 
-TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {
+TYPED_TEST(LuInHalves, FallsBackToTheReferenceWithoutMemory) {
   using T = TypeParam;
   const TestMatrix<T> a = RandomMatrix<T>(kManyRows<T>, 100, kManyRows<T>);
   const probes::Threads scope(4);

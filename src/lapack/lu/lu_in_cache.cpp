@@ -1,4 +1,4 @@
-#include "lapack/lu/lu_by_rows.h"
+#include "lapack/lu/lu_in_cache.h"
 
 #include <algorithm>
 #include <numeric>
@@ -25,7 +25,7 @@ namespace {
 /// If one strip has to be narrow, it is the first: its columns need the least work, and so cost
 /// little where they don't fill a vector.
 template <class T>
-class LuByRows {
+class LuInCache {
   using R = Real<T>;
   using Tile = VectorTile<T, kVectorBytes>;
   static constexpr int kWidth = kColumnUnit<T>;
@@ -36,7 +36,7 @@ class LuByRows {
   static constexpr int kRows = kVectorBytes == 64 ? 10 : kIsComplex<T> ? 4 : 5;
 
  public:
-  explicit LuByRows(const LuPanel<T>& matrix)
+  explicit LuInCache(const LuPanel<T>& matrix)
       : matrix_(matrix),
         pivots_(matrix.Pivots()),
         strips_((matrix.columns + kWidth - 1) / kWidth),
@@ -269,14 +269,14 @@ class LuByRows {
 }  // namespace
 
 template <class T>
-std::optional<int> FactorByRows(const LuPanel<T>& matrix) {
-  LuByRows<T> factorization(matrix);
+std::optional<int> FactorInCache(const LuPanel<T>& matrix) {
+  LuInCache<T> factorization(matrix);
   return WithRoom<T>(factorization.RoomSize(), [&](T* room) {
     return room == nullptr ? std::nullopt : std::optional(factorization.Run(room));
   });
 }
 
-#define QLAPACK_DEFINE(letter, T) template std::optional<int> FactorByRows(const LuPanel<T>&);
+#define QLAPACK_DEFINE(letter, T) template std::optional<int> FactorInCache(const LuPanel<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

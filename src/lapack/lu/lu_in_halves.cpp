@@ -1,11 +1,8 @@
-#include "lapack/lu/getrf2.h"
+#include "lapack/lu/lu_in_halves.h"
 
 #include <algorithm>
 
 #include "lapack/lu/getrf_tuning.h"
-#include "lapack/lu/lu_by_rows.h"
-#include "lapack/lu/small_lu.h"
-#include "lapack/lu/tiny.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
 
@@ -16,9 +13,9 @@ namespace {
 /// that. All parts begin on the diagonal. Each member of the team solves for columns of its own,
 /// and multiplies rows of its own.
 template <class T>
-class Recursion {
+class LuInHalves {
  public:
-  Recursion(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates)
+  LuInHalves(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates)
       : matrix_(matrix),
         a_{matrix.a, matrix.rows, matrix.columns, matrix.lda},
         team_(team),
@@ -82,49 +79,19 @@ class Recursion {
   PivotCandidate<T>* const candidates_;
 };
 
-/// Whether a copy pays in which rows lie in one piece: where a thread's caches hold the matrix.
-template <class T>
-bool IsForRows(const LuPanel<T>& matrix) {
-  constexpr std::int64_t kMostBytes = 3'000'000;
-  const std::int64_t elements = std::int64_t{matrix.rows} * matrix.columns;
-  return elements <= kMostBytes / static_cast<int>(sizeof(T)) && matrix.rows < 2 * matrix.columns;
-}
-
-template <class T>
-int FactorWithRoom(const LuPanel<T>& matrix) {
-  const int order = std::max(matrix.rows, matrix.columns);
-  if (order <= kTinyOrder<T>) return FactorTiny(matrix);
-  if (order <= kSmallOrder<T>) return FactorSmall(matrix);
-  if (IsForRows(matrix)) {
-    if (const auto info = FactorByRows(matrix)) return *info;
-  }
-  return FactorOnTeam<T>(matrix, kAlone, nullptr);
-}
-
 }  // namespace
 
 template <class T>
 int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates) {
   const int pivots = std::min(matrix.rows, matrix.columns);
-  const Recursion<T> recursion(matrix, team, candidates);
-  const int info = recursion.Factor(0, pivots);
-  if (pivots < matrix.columns) recursion.BringUpToDate(0, pivots, matrix.columns);
+  const LuInHalves<T> halves(matrix, team, candidates);
+  const int info = halves.Factor(0, pivots);
+  if (pivots < matrix.columns) halves.BringUpToDate(0, pivots, matrix.columns);
   return info;
 }
 
 template <class T>
-int Getrf2Alone(const LuPanel<T>& matrix, ThreadBudget budget) {
-  int info = 0;
-  OnWorkers(budget.policy == ThreadPolicyAll ? budget.threads : 1, [&](int member, int) {
-    if (member == 0) info = FactorWithRoom(matrix);
-  });
-  return info;
-}
-
-template <class T>
-int Getrf2TeamThread(const LuPanel<T>& matrix, ThreadBudget budget) {
-  const int members = TeamForTall<T>(matrix.rows, matrix.columns, budget.threads);
-  if (members <= 1 || matrix.rows <= matrix.columns) return Getrf2Alone(matrix, budget);
+int FactorByTeam(const LuPanel<T>& matrix, int members) {
   const auto candidates = AllocateCandidates<T>(members);
   if (!candidates) {
     OrvInform(
@@ -145,13 +112,13 @@ int Getrf2TeamThread(const LuPanel<T>& matrix, ThreadBudget budget) {
 
 template <class T>
 void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info) {
-  *info = Getrf2TeamThread(LuPanel<T>{*m, *n, a, *lda, ipiv}, AskThreadBudget());
+  const int members = TeamForTall<T>(*m, *n, AskThreadBudget().threads);
+  *info = FactorByTeam(LuPanel<T>{*m, *n, a, *lda, ipiv}, std::max(members, 1));
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                \
   template int FactorOnTeam(const LuPanel<T>&, const Team&, PivotCandidate<T>*); \
-  template int Getrf2Alone(const LuPanel<T>&, ThreadBudget);                     \
-  template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);                \
+  template int FactorByTeam(const LuPanel<T>&, int);                             \
   template void Getrf2TeamEntry(const int*, const int*, T*, const int*, int*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+
+#include "lapack/eigen/syev_steps.h"
+
+namespace qlapack {
+
+/// The caller's arguments. Real matrices have neither RWORK nor LRWORK.
+template <class T>
+struct SyevdArguments {
+  const char* jobz;
+  const char* uplo;
+  const int* n;
+  T* a;
+  const int* lda;
+  Real<T>* w;
+  T* work;
+  const int* lwork;
+  Real<T>* rwork;
+  const int* lrwork;
+  int* iwork;
+  const int* liwork;
+  int* info;
+
+  bool IsQuery() const {
+    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
+    return asks(lwork) || asks(lrwork) || asks(liwork);
+  }
+};
+
+/// Solves by divide and conquer, with the matrix reduced as planned. Works in `work` with its
+/// `lwork` elements, which may be more than an int counts.
+template <class T>
+void SolveByDivision(const SyevdArguments<T>& x, const Reduction& plan, T* work,
+                     std::int64_t lwork);
+
+}  // namespace qlapack
