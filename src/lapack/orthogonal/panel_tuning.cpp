@@ -20,7 +20,7 @@ constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
 /// number takes as long as some of them.
 template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
-constexpr int kWhileReading = 4;
+constexpr int kWhileReading = 6;
 
 /// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
 /// than the reflectors have to be this long, and not too many.
@@ -61,11 +61,12 @@ int WidthByRows(int length, int lines, int threads) {
 /// How many threads the problem is worth.
 template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
-  const double numbers = 1.0 * length * std::max(lines, kWhileReading);
-  if (numbers * std::max(reflectors, kWhileReading) < kWorthThreads<T>) return 1;
-  const double parts = AreFew(length, lines, reflectors) ? numbers / kNumbersOfThread
-                       : length / kTall > lines          ? most
-                                                         : lines / kLinesOfThread;
+  const double perRow = 1.0 * lines * reflectors + kWhileReading * (1.0 * lines + reflectors);
+  if (length * perRow < kWorthThreads<T>) return 1;
+  const double parts = AreFew(length, lines, reflectors)
+                           ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
+                       : length / kTall > lines ? most
+                                                : lines / kLinesOfThread;
   return std::clamp<double>(parts, 1, std::max(1, most));
 }
 
