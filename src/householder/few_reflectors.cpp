@@ -85,10 +85,10 @@ Wide<R> InRegister(Wide<R> x) {
 
 /// Calls work(i) for whole vectors of rows, and work(i, count) for the rest.
 template <class T, class Work>
-[[gnu::always_inline]] inline void ForVectors(int rows, Work work) {
-  int i = 0;
+[[gnu::always_inline]] inline void ForVectors(std::int64_t rows, Work work) {
+  std::int64_t i = 0;
   for (; i + kElements<T> <= rows; i += kElements<T>) work(i);
-  if (i < rows) work(i, rows - i);
+  if (i < rows) work(i, static_cast<int>(rows - i));
 }
 
 /// The products v(i)^H v(j) for i < j, column by column, if they are wanted; then v(i)^H c(j).

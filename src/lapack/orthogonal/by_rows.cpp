@@ -7,6 +7,7 @@
 #include "householder/block_reflector.h"
 #include "householder/few_reflectors.h"
 #include "lapack/orthogonal/one_by_one.h"
+#include "threads/shared_steps.h"
 #include "threads/waiting_team.h"
 
 namespace qlapack {
@@ -44,17 +45,38 @@ class RowsOfMember {
         copy_(room + std::int64_t{team.rank} * width * kRows),
         parts_(room + std::int64_t{team.members} * width * kRows),
         total_(parts_ + team.members * sums_.parts * sums_.part +
-               (sums_.areShared ? 0 : team.rank * sums_.total)) {}
+               (sums_.areShared ? 0 : team.rank * sums_.total)),
+        share_(team.rank) {}
 
-  void Apply(Op op, const View<T>& c) {
-    for (int turn = 0; turn < Panels(); ++turn) {
-      const Panel panel = PanelAt(op == Op::None ? Panels() - 1 - turn : turn);
-      const int k = panel.count;
-      const View<T> s = AddUpProducts(panel, c);
-      const View<T> y = s.Block(0, k, k, c.columns);
-      ApplyTToMine(op, panel, s, y);
-      ForMyRows(panel, RowsAtOnce(c),
-                [&](Range rows) { Subtract(Reflectors(panel, rows), y, RowsOf(c, rows)); });
+  /// In steps, since there are many where lines are few: next(step) returns when step(share) was
+  /// called for each member's share, by whoever had a core. To subtract the products with one panel
+  /// and to add up those with the next one is a single step.
+  template <class Next>
+  void Apply(Next next, Op op, const View<T>& c) {
+    Panel last = {};
+    for (int turn = 0; turn <= Panels(); ++turn) {
+      const Panel panel = turn == Panels() ? Panel{} : PanelOfTurn(op, turn);
+      next([&](int share) {
+        share_ = share;
+        if (last.count > 0) {
+          if (!sums_.areShared) ApplyTToMine(op, last, AddUp(last, c, turn - 1), c.columns);
+          const View<T> y = {total_ + last.count * last.count, last.count, c.columns, last.count};
+          ForMyRows(last, RowsAtOnce(c),
+                    [&](Range rows) { Subtract(Reflectors(last, rows), y, RowsOf(c, rows)); });
+        }
+        if (panel.count > 0) AddProducts(panel, c, turn);
+      });
+      if (panel.count > 0 && sums_.areShared) {
+        next([&](int share) {
+          share_ = share;
+          AddUp(panel, c, turn);
+        });
+        next([&](int share) {
+          share_ = share;
+          ApplyTToMine(op, panel, {total_, panel.count, panel.count, panel.count}, c.columns);
+        });
+      }
+      last = panel;
     }
   }
 
@@ -79,12 +101,15 @@ class RowsOfMember {
   void FormPanel(const Panel& panel, const View<T>& own, const View<T>& c) {
     const int k = panel.count;
     const std::int64_t unit = isBackward_ ? v_.rows - panel.before - own.columns : panel.before;
-    const View<T> s = AddUpProducts(panel, c);
+    AddProducts(panel, c, 0);
+    team_.Wait();
+    const View<T> s = AddUp(panel, c, 0);
     const View<T> y = s.Block(0, k, k, c.columns);
     const View<T> z = s.Block(0, k + c.columns, k, own.columns);
     if (team_.IsLeader() || !sums_.areShared) CopyRowsOfV(panel, unit, z);  // V^H E
     team_.Wait();
-    ApplyTToMine(Op::None, panel, s, s.Block(0, k, k, c.columns + own.columns));
+    ApplyTToMine(Op::None, panel, s, c.columns + own.columns);
+    if (sums_.areShared) team_.Wait();
 
     const bool isInPlace = AreFew() && own.columns <= kFewReflectors;
     ForMyRows(panel, isInPlace ? RowsAtOnce(own) : kRows, [&](Range rows) {
@@ -108,6 +133,9 @@ class RowsOfMember {
   }
 
   int Panels() const { return (v_.columns + width_ - 1) / width_; }
+  Panel PanelOfTurn(Op op, int turn) const {
+    return PanelAt(op == Op::None ? Panels() - 1 - turn : turn);
+  }
   Panel PanelAt(int p) const { return {p * width_, std::min(width_, v_.columns - p * width_)}; }
   template <class U>
   View<U> Columns(const View<U>& a, int before, int count) const {
@@ -164,8 +192,8 @@ class RowsOfMember {
         work(Range{i, std::min(i + atOnce, end)});
       }
     };
-    forPart(team_.rank);
-    if (parts > 1) forPart(parts - 1 - team_.rank);
+    forPart(share_);
+    if (parts > 1) forPart(parts - 1 - share_);
   }
   /// The same for the rows where the panel isn't zero. Those by the unit elements can be copied.
   template <class Work>
@@ -269,15 +297,15 @@ class RowsOfMember {
     Multiply(-1, v, z.Block(0, behind, k, others), 0, q.Block(0, behind, q.rows, others));
   }
 
-  /// Returns S and W side by side: all of S, and the own columns of W. There is more room behind.
-  View<T> AddUpProducts(const Panel& panel, const View<T>& c) {
+  /// S and W of a share, side by side. Those of neighbouring turns have places of their own, if
+  /// one may be written while others are still added up.
+  T* PartOf(int share, int turn) const {
+    return parts_ + (share * sums_.parts + turn % sums_.parts) * sums_.part;
+  }
+  void AddProducts(const Panel& panel, const View<T>& c, int turn) {
     const int k = panel.count;
-    const auto partOf = [&](int member) {
-      return parts_ + (member * sums_.parts + round_) * sums_.part;
-    };
-    const std::int64_t count = std::int64_t{k} * (k + c.columns);
-    const View<T> s = {partOf(team_.rank), k, k, k}, w = {s.data + k * k, k, c.columns, k};
-    std::fill_n(s.data, count, T(0));
+    const View<T> s = {PartOf(share_, turn), k, k, k}, w = {s.data + k * k, k, c.columns, k};
+    std::fill_n(s.data, std::int64_t{k} * (k + c.columns), T(0));
     ForMyRows(panel, RowsAtOnce(c), [&](Range rows) {
       const View<const T> v = Reflectors(panel, rows), others = RowsOf(c, rows);
       if (SuitFew(c)) return AddProductsOfFew(v, others, s, w);
@@ -288,23 +316,25 @@ class RowsOfMember {
       }
       if (c.columns > 0) Multiply(1, v.Adjoint(), others, 1, w);
     });
-    team_.Wait();
-    const Range mine = sums_.areShared ? Share(count, team_.members, team_.rank) : Range{0, count};
-    std::copy(partOf(0) + mine.begin, partOf(0) + mine.end, total_ + mine.begin);
-    for (int member = 1; member < team_.members; ++member) {
-      const T* const part = partOf(member);
+  }
+  /// The sums of all shares, or the own ones of these. There is more room behind.
+  View<T> AddUp(const Panel& panel, const View<T>& c, int turn) {
+    const int k = panel.count;
+    const std::int64_t count = std::int64_t{k} * (k + c.columns);
+    const Range mine = sums_.areShared ? Share(count, team_.members, share_) : Range{0, count};
+    std::copy(PartOf(0, turn) + mine.begin, PartOf(0, turn) + mine.end, total_ + mine.begin);
+    for (int share = 1; share < team_.members; ++share) {
+      const T* const part = PartOf(share, turn);
       for (std::int64_t i = mine.begin; i < mine.end; ++i) total_[i] += part[i];
     }
-    round_ = (round_ + 1) % sums_.parts;
-    if (sums_.areShared) team_.Wait();
     return {total_, k, k, k};
   }
 
-  void ApplyTToMine(Op op, const Panel& panel, const View<T>& s, const View<T>& y) const {
-    const Range mine =
-        sums_.areShared ? Share(y.columns, team_.members, team_.rank) : Range{0, y.columns};
-    ApplyT(op, isBackward_, s, TauOf(panel), y.Block(0, mine.begin, y.rows, mine.Count()));
-    if (sums_.areShared) team_.Wait();
+  /// Y := op(T) Y for the columns behind S.
+  void ApplyTToMine(Op op, const Panel& panel, const View<T>& s, int columns) const {
+    const Range mine = sums_.areShared ? Share(columns, team_.members, share_) : Range{0, columns};
+    const int k = panel.count;
+    ApplyT(op, isBackward_, s, TauOf(panel), s.Block(0, k + mine.begin, k, mine.Count()));
   }
 
   const Team team_;
@@ -318,7 +348,7 @@ class RowsOfMember {
   T* const total_;
   const T* copied_ = nullptr;  ///< what the copy is of
   int copiedRows_ = 0;
-  int round_ = 0;
+  int share_;  ///< whose rows are worked on
 };
 
 /// A single row without gaps is a column of the same numbers, but for conjugates.
@@ -360,9 +390,20 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
   }
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
   const typename RowsOfMember<T>::Lines met = {c.columns, c.columns};
-  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
-  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
-    RowsOfMember<T>(team, reflectors, isBackward, tau, width, met, room).Apply(op, c);
+  return WithRoom<T>(RowsOfMember<T>::Room(width, met, threads), [&](T* room) {
+    if (room == nullptr) return false;
+    const auto apply = [&](int member, auto next) {
+      const Team shares = {nullptr, threads, member};
+      RowsOfMember<T>(shares, reflectors, isBackward, tau, width, met, room).Apply(next, op, c);
+    };
+    if (threads == 1) {
+      apply(0, [](auto step) { step(0); });
+      return true;
+    }
+    SharedSteps steps(threads);
+    if (!steps.IsAllocated()) return false;
+    OnTeam(threads, [&](int member, int members) { apply(member, steps.For(member, members)); });
+    return true;
   });
 }
 

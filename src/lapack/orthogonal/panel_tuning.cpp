@@ -20,7 +20,7 @@ constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
 /// number takes as long as some of them.
 template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
-constexpr int kWhileReading = 4;
+constexpr int kWhileReading = 6;
 
 /// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
 /// than the reflectors have to be this long, and not too many.
@@ -34,7 +34,7 @@ constexpr int kTall = 8, kLong = 6000;
 /// Panels have as many reflectors as there are lines, within bounds, since the products of these
 /// with each other take time, too. Each thread adds up a part of the products: it takes less memory
 /// than its rows, if these are so many times as many as the reflectors.
-constexpr int kNarrowestByRows = 32, kWidestByRows = 256, kRowsOfReflector = 4;
+constexpr int kNarrowestByRows = 32, kWidestByRows = 200, kRowsOfReflector = 4;
 
 /// The lines that a thread needs for vectors of full length.
 constexpr int kLinesOfThread = 16;
@@ -61,11 +61,12 @@ int WidthByRows(int length, int lines, int threads) {
 /// How many threads the problem is worth.
 template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
-  const double numbers = 1.0 * length * std::max(lines, kWhileReading);
-  if (numbers * std::max(reflectors, kWhileReading) < kWorthThreads<T>) return 1;
-  const double parts = AreFew(length, lines, reflectors) ? numbers / kNumbersOfThread
-                       : length / kTall > lines          ? most
-                                                         : lines / kLinesOfThread;
+  const double perRow = 1.0 * lines * reflectors + kWhileReading * (1.0 * lines + reflectors);
+  if (length * perRow < kWorthThreads<T>) return 1;
+  const double parts = AreFew(length, lines, reflectors)
+                           ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
+                       : length / kTall > lines ? most
+                                                : lines / kLinesOfThread;
   return std::clamp<double>(parts, 1, std::max(1, most));
 }
 
