@@ -56,8 +56,7 @@ template <class T>
 Factored<T> ByTeam(TestMatrix<T> a, int members) {
   const int n = a.columns;
   TestMatrix<T> r(n, n, n, 7), t(n, n, n, 7);
-  std::vector<T> room(QrPanelRoom<T>(a.rows, n, members),
-                      std::numeric_limits<Real<T>>::quiet_NaN());
+  std::vector<T> room(QrPanelRoom<T>(n, members), std::numeric_limits<Real<T>>::quiet_NaN());
   const QrPanel<T> panel = {a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()};
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
@@ -114,6 +113,52 @@ TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
       EXPECT_LE(Difference(column(actual.a), column(expected.a)), kRounding) << "column " << j;
     }
   }
+}
+
+/// A column that is graded from row to row gets smaller with each reflector, until squares of what
+/// is left of it vanish.
+TYPED_TEST(Householder, GradedColumnsKeepTheirReflectors) {
+  using T = TypeParam;
+  constexpr int kRows = 60, kColumns = 6;
+  const double step = std::is_same_v<Real<T>, float> ? 1e-7 : 1e-60;
+  auto a = RandomMatrix<T>(kRows, kColumns, kRows);
+  for (int j = 0; j < kColumns; ++j) {
+    for (int i = 0; i < kRows; ++i) a(i, j) *= std::pow(step, std::min(i, 4));
+  }
+  const auto expected = ByReference(a);
+  for (const int members : {1, 3}) {
+    const auto actual = ByTeam(a, members);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    EXPECT_LE(Difference(actual.t.data, expected.t.data), kRounding);
+  }
+}
+
+/// Members may come late or stay behind: the others do their shares.
+TYPED_TEST(Householder, PanelsDontWaitForLateMembers) {
+  using T = TypeParam;
+  constexpr int kRows = 700, kColumns = 20, kMembers = 3;
+  const auto a = RandomMatrix<T>(kRows, kColumns, kRows);
+  const auto factor = [&](int late) {
+    TestMatrix<T> factors = a;
+    std::vector<T> tau(kColumns), marks(kColumns), room(SharedPanel<T>::Room(kColumns, kMembers));
+    SharedSteps steps(kMembers);
+    OnThreads(kMembers, [&](int member) {
+      if (member == late) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      auto next = steps.For(member, kMembers);
+      SharedPanel<T> panel(kMembers, kColumns, kColumns, tau.data(), nullptr, marks.data(),
+                           room.data());
+      next([&](int share) {
+        const Range rows = ShareOfRows<T>(kRows, kMembers, share);
+        const View<T> whole = {factors.data.data(), kRows, kColumns, kRows};
+        panel.Begin(share, whole.Block(rows.begin, 0, rows.Count(), kColumns), rows.begin);
+      });
+      panel.Factor(next);
+    });
+    return factors;
+  };
+  const auto expected = factor(-1);
+  EXPECT_LE(Difference(expected.data, ByReference(a).a.data), kRounding);
+  for (int late = 0; late < kMembers; ++late) EXPECT_TRUE(HasSameBits(factor(late), expected));
 }
 
 /// The reflectors lie in three panels, of which two are ready at a time.

@@ -37,7 +37,7 @@ struct Layout {
       : r(3 * n * band),
         t(r + band * band),
         panel(t + band * band),
-        sums(panel + QrPanelRoom<T>(n, band, members)),
+        sums(panel + QrPanelRoom<T>(band, members)),
         squares(sums + TeamSums<T>::Room(band * band, members)),
         end(squares + members * kRowsAtOnce * kRowsAtOnce) {}
 
