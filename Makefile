@@ -1,52 +1,50 @@
-# Each command first installs what is missing, and builds.
+# Each command first installs what is missing, and builds what it runs.
 #
 # make demo      solve something, beside the reference LAPACK
 # make bench     measure every routine: make bench ARGS="--threads 1,8 --sizes 2000 getrf gesv"
 # make tune      find the best settings for this machine: make tune ARGS="getri --sizes 500,2000"
 # make timeline  show what each thread does in a call: make timeline ARGS="dgetrf 5000"
-# make test      run the tests, also as AArch64 code
+# make test      run the tests, also as AArch64 code; from then on, compiler warnings are errors here
 # make sanitize  the tests under the address, undefined-behaviour and thread sanitizers
-# make install   build and install the libraries and headers (PREFIX=/usr/local)
+# make install   build and install the libraries and headers: make install PREFIX=/usr/local
+#                for another processor: make install MARCH=armv8.2-a
 
-PREFIX ?= /usr/local
-JOBS := $(shell nproc)
+export PREFIX ?= /usr/local
+MARCH ?= native
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
+
+# $(call build,TARGET)
+build = cmake --preset native -DQLAPACK_ARCH=$(MARCH) >/dev/null && \
+        cmake --build --preset native --target $(1)
 
 .PHONY: demo bench tune timeline test sanitize install clean
 
-demo: build-native
+demo: setup-native
+	@$(call build,qlapack-bench)
 	@build/native/bin/qlapack-bench --demo
 
-bench: build-native
-	@build/native/bin/qlapack-bench $(ARGS)
-
-tune: build-native
-	@build/native/bin/qlapack-tune $(ARGS)
-
-timeline: setup-native
-	@cmake --preset native >/dev/null
-	@cmake --build --preset native --target qlapack-timeline >/dev/null
-	@build/native/bin/qlapack-timeline $(ARGS)
+bench tune timeline: setup-native
+	@$(call build,qlapack-$@)
+	@build/native/bin/qlapack-$@ $(ARGS)
 
 test: $(TARGETS:%=test-%)
 sanitize: test-asan test-tsan
 
-test-%: build-%
-	ctest --preset $* -j $(JOBS)
+test-%: setup-%
+	@cmake --preset $* -DCMAKE_COMPILE_WARNING_AS_ERROR=ON >/dev/null
+	@cmake --build --preset $*
+	ctest --preset $* -j $$(nproc)
 
-build-%: setup-%
-	cmake --preset $* >/dev/null
-	cmake --build --preset $*
+install: setup-build
+	@$(call build,qlapack)
+	@cmake --install build/native --prefix "$$PREFIX"
 
 setup-aarch64:
 	@tools/setup.sh cross
+setup-build:
+	@tools/setup.sh build
 setup-%:
 	@tools/setup.sh native
-
-install: setup-native
-	cmake --preset native >/dev/null
-	cmake --build --preset native --target qlapack
-	cmake --install build/native --prefix $(PREFIX)
 
 clean:
 	rm -rf build

@@ -138,15 +138,14 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       MakeReflectors<T>,
       [](Matrix<T>& m, const Plan& plan) {
-        FormQ(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, plan.window, false});
+        FormQ(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, plan.window});
       }}},
     {"ormqr",
      {{kBlockSize, kWindow},
       MakeReflectors<T>,
       [](Matrix<T>& m, const Plan& plan) {
         Matrix<T> c = m;
-        ApplyQ<T>(ViewOf(m), m.tau.data(), ViewOf(c),
-                  {plan.threads, plan.blockSize, plan.window, false});
+        ApplyQ<T>(ViewOf(m), m.tau.data(), ViewOf(c), {plan.threads, plan.blockSize, plan.window});
       }}},
     {"sytrd",
      {{kPanelWidth, kStripeWidth, kOrderAlone, kOrderOfOwnWork},

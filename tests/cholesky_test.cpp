@@ -322,7 +322,7 @@ void CheckPpsv(Triangle triangle, int n, int nrhs) {
 
 TYPED_TEST(Cholesky, PpsvSolvesAndReturnsTheFactor) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 60, 150}) CheckPpsv<TypeParam>(triangle, n, 3);
+    for (const int n : {1, 60, 200}) CheckPpsv<TypeParam>(triangle, n, 3);
     CheckPpsv<TypeParam>(triangle, 97, 0);
   }
 }

@@ -177,19 +177,25 @@ TYPED_TEST(EigenDrivers, SolveMatricesOfAllKinds) {
 }
 
 /// Programs may forbid divisions by zero and overflows, and this matrix invites to them: with zeros
-/// on the diagonal and ones beside it, its eigenvalue in the middle is zero.
+/// on the diagonal and ones beside it, its eigenvalue in the middle is zero. They may also choose
+/// how to round, which decides over the signs of such zeros.
 TYPED_TEST(EigenDrivers, FindAnEigenvalueOfZeroWithoutDividingByIt) {
   using T = TypeParam;
   const int n = 101;
   TestMatrix<T> a(n, n, n);
   for (int i = 0; i < n - 1; ++i) a(i, i + 1) = a(i + 1, i) = 1;
   const probes::Threads scope(4);
-  std::feclearexcept(FE_ALL_EXCEPT);
-  const Solution<T> x = Solve(Syev<T>, "N", "L", a, Query(Syev<T>, "N", n));
-  EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW), 0);
-  for (int i = 0; i < n; ++i) {
-    const double expected = -2 * std::cos((i + 1) * std::numbers::pi / (n + 1));
-    EXPECT_NEAR(x.values[i], expected, 50 * std::numeric_limits<Real<T>>::epsilon()) << i;
+  for (const int rounding : {FE_TONEAREST, FE_DOWNWARD, FE_UPWARD, FE_TOWARDZERO}) {
+    std::fesetround(rounding);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    const Solution<T> x = Solve(Syev<T>, "N", "L", a, Query(Syev<T>, "N", n));
+    EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW), 0);
+    std::fesetround(FE_TONEAREST);
+    for (int i = 0; i < n; ++i) {
+      const double expected = -2 * std::cos((i + 1) * std::numbers::pi / (n + 1));
+      EXPECT_NEAR(x.values[i], expected, 50 * std::numeric_limits<Real<T>>::epsilon())
+          << i << ", rounding " << rounding;
+    }
   }
 }
 

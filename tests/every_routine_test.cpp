@@ -2,11 +2,18 @@
 #include "support/every_routine.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cfenv>
 #include <cstdint>
+#include <functional>
 #include <iostream>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "support/probes.h"
@@ -33,25 +40,97 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
   }
 }
 
+/// Beside a program that keeps a core busy, the end of each region takes some milliseconds.
+TYPED_TEST(EveryRoutineOf, OpensOneRegion) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  const std::set<std::string> openSeveral = {"getri", "gesv", "ppsv"};
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    if (openSeveral.contains(name)) continue;
+    for (const int n : {231, 700}) {
+      Operands<T> x(n);
+      probes::TakeRegions();
+      call(x);
+      EXPECT_LE(probes::TakeRegions(), 1) << name << ", n = " << n;
+    }
+  }
+}
+
 /// What lies on the stack behind the caller's variables: signalling NaN in all precisions.
 [[gnu::noinline]] void LeaveNoNumbersOnTheStack() {
   volatile std::uint64_t words[50000];
   for (volatile std::uint64_t& word : words) word = probes::kNoNumber;
 }
 
+/// The exceptions that so many threads have met since the last call.
+int TakeExceptions(int threads) {
+  std::atomic<int> met = 0;
+#pragma omp parallel num_threads(threads)
+  {
+    met |= std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+    std::feclearexcept(FE_ALL_EXCEPT);
+  }
+  return met;
+}
+
 /// Programs may forbid invalid operations, divisions by zero and overflows, as with gfortran's
 /// -ffpe-trap: then one in the unused end of a vector ends them.
 TYPED_TEST(EveryRoutineOf, CalculatesWithNumbersAlone) {
   using T = TypeParam;
-  const probes::Threads scope(1);
-  for (const auto& [name, call] : EveryRoutine<T>()) {
-    for (const int n : {1, 2, 3, 5, 9, 13, 17, 18, 31, 50, 61, 107}) {
-      Operands<T> x(n);
-      LeaveNoNumbersOnTheStack();
-      std::feclearexcept(FE_ALL_EXCEPT);
-      call(x);
-      EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0)
-          << name << ", n = " << n;
+  const auto check = [](int threads, std::initializer_list<int> orders) {
+    const probes::Threads scope(threads);
+    for (const auto& [name, call] : EveryRoutine<T>()) {
+      for (const int n : orders) {
+        Operands<T> x(n);
+        LeaveNoNumbersOnTheStack();
+        TakeExceptions(threads);
+        call(x);
+        EXPECT_EQ(TakeExceptions(threads), 0)
+            << name << ", n = " << n << ", " << threads << " threads";
+      }
+    }
+  };
+  check(1, {1, 2, 3, 5, 9, 13, 17, 18, 31, 50, 61, 107});
+  check(4, {231});
+}
+
+/// The bytes of the stack that a call takes, on a thread of its own, those of the thread included.
+std::ptrdiff_t StackOf(const std::function<void()>& call) {
+  constexpr std::size_t kSize = 8 << 20;
+  const std::size_t page = sysconf(_SC_PAGESIZE);
+  void* const stack =
+      mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  madvise(stack, kSize, MADV_NOHUGEPAGE);
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstack(&attributes, stack, kSize);
+  pthread_t thread;
+  const auto run = [](void* work) -> void* {
+    (*static_cast<const std::function<void()>*>(work))();
+    return nullptr;
+  };
+  pthread_create(&thread, &attributes, run, const_cast<std::function<void()>*>(&call));
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+
+  std::vector<unsigned char> isTouched(kSize / page);
+  mincore(stack, kSize, isTouched.data());
+  munmap(stack, kSize);
+  const auto lowest = std::find_if(isTouched.begin(), isTouched.end(), [](int x) { return x & 1; });
+  return (isTouched.end() - lowest) * page;
+}
+
+/// Threads of other languages' runtimes have small stacks.
+TYPED_TEST(EveryRoutineOf, TakesLittleOfTheStackUpToOrder100) {
+  using T = TypeParam;
+  for (const int threads : {1, 4}) {
+    const probes::Threads scope(threads);
+    for (const auto& [name, call] : EveryRoutine<T>()) {
+      for (const int n : {10, 100}) {
+        Operands<T> x(n);
+        const std::ptrdiff_t size = StackOf([&] { call(x); });
+        EXPECT_LE(size, 256 * 1024) << name << ", n = " << n << ", threads = " << threads;
+      }
     }
   }
 }

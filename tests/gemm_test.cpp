@@ -121,7 +121,9 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   using T = typename TypeParam::type;
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
-  const int m = 491, n = 485, k = GemmTraits<T>::kKc + 3;
+  // Several blocks each way. Few processors calculate in half precision, which takes long otherwise.
+  constexpr bool isHalf = std::is_same_v<T, Half>;
+  const int m = isHalf ? 251 : 491, n = isHalf ? 125 : 485, k = GemmTraits<T>::kKc + 3;
   TestMatrix<T> a(m, k, m), b(k, n, k), before(m, n, m);
   for (TestMatrix<T>* matrix : {&a, &b, &before}) Fill(*matrix, [&] { return next(random); });
   const TestMatrix<T> aTransposed = Transpose(a), bTransposed = Transpose(b);
@@ -173,9 +175,9 @@ TYPED_TEST(Gemm, GivesTheSameBitsForSmallProductsOfEverySize) {
 TYPED_TEST(Gemm, AddsUpBlocksOfFixedDepthByThemselves) {
   using T = typename TypeParam::type;
   using R = Real<T>;
-  const R half = std::is_same_v<R, double>  ? std::ldexp(1, -53)
-                 : std::is_same_v<R, float> ? std::ldexp(1, -24)
-                                            : std::ldexp(1, -11);
+  const R half = static_cast<R>(std::is_same_v<R, double>  ? std::ldexp(1, -53)
+                                : std::is_same_v<R, float> ? std::ldexp(1, -24)
+                                                           : std::ldexp(1, -11));
   const int depth = std::is_same_v<T, Half>                                               ? 1024
                     : std::is_same_v<T, float> || std::is_same_v<T, std::complex<double>> ? 512
                                                                                           : 240;

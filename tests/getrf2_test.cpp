@@ -7,6 +7,7 @@
 
 #include "lapack/lu/getrf2.h"
 #include "lapack/lu/getrf_tuning.h"
+#include "lapack/lu/lu_strip.h"
 #include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
@@ -23,13 +24,13 @@ TYPED_TEST_SUITE(Getrf2, Precisions);
 /// The work of a team of plain threads. Returns the leader's result.
 template <class T>
 int OnMembers(int members, const LuPanel<T>& panel) {
-  const LuRoom<T> room(members, panel.rows, panel.columns);
+  const auto candidates = AllocateCandidates<T>(members);
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
   int info = 0;
   OnThreads(members, [&](int rank) {
     const Team team = {&barrier, members, rank};
-    const int result = FactorOnTeam(panel, team, room.Of(team));
+    const int result = FactorOnTeam(panel, team, candidates.get());
     if (rank == 0) info = result;
   });
   return info;
@@ -105,15 +106,6 @@ double Residual(const TestMatrix<T>& a, const Factored<T>& result) {
   return largest / std::numeric_limits<Real<T>>::epsilon();
 }
 
-/// Teams compare complex candidates by another measure than the reference, so they may choose other
-/// rows. The residual has the rounding of the BLAS as well.
-template <class T>
-void ExpectFactored(const TestMatrix<T>& a, const Factored<T>& team) {
-  if (!kIsComplex<T>) return ExpectSame(ByReference(a), team);
-  EXPECT_EQ(team.info, 0);
-  EXPECT_LE(Residual(a, team), 2 * (10 + team.ipiv.size()));
-}
-
 TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
   using T = TypeParam;
   std::vector<std::pair<int, int>> shapes = {{3, 1},   {40, 7},   {45, 45}, {300, 37},
@@ -130,7 +122,7 @@ TYPED_TEST(Getrf2, GivesTheReferenceFactorsOfAnyShape) {
       SCOPED_TRACE(testing::Message() << members << " members");
       Factored<T> team(a);
       team.info = OnMembers(members, team.Panel());
-      ExpectFactored(a, team);
+      ExpectSame(ByReference(a), team);
     }
   }
 }
@@ -161,8 +153,7 @@ TYPED_TEST(Getrf2, TellsTheFirstColumnWithoutPivotAndGoesOn) {
       for (const int bad : {first, n - 1}) std::fill_n(&a(0, bad), m, T(filling));
       for (const int members : {1, 2, 5}) {
         Factored<T> team(a);
-        // A thread alone takes NaN for a pivot, as the reference routine.
-        const int expected = filling == 0 || members > 1 ? first + 1 : 0;
+        const int expected = filling == 0 ? first + 1 : 0;  // NaN is a pivot
         EXPECT_EQ(OnMembers(members, team.Panel()), expected) << members << " members";
         EXPECT_EQ(team.ipiv[first], first + 1);
         if (filling != 0) continue;
@@ -203,6 +194,28 @@ TYPED_TEST(Getrf2, ReachesColumnsBeyondTheRangeOfInt) {
   ExpectSame(near, result);
 }
 
+TEST(Getrf2, ReachesTheLastOfAllRowsThatIntCounts) {
+  constexpr int kLast = std::numeric_limits<int>::max();
+  const FarMatrix<float> far(2);  // of which one column is as long as can be
+  float* const a = far.Data();
+  for (int i = 1; i <= 100; ++i) a[kLast - i] = i == 1 ? 4 : 1;
+  int pivots[2] = {};
+  const auto candidates = AllocateCandidates<float>(2);
+  TeamBarrierArea barrier;
+  BarrierInit(&barrier, 2);
+  OnThreads(2, [&](int rank) {  // nobody has the rows between
+    const Range mine = rank == 0 ? Range{0, 16} : Range{kLast - 100, kLast};
+    const Team team = {&barrier, 2, rank};
+    const LuPanel<float> strip = {kLast, 1, a, kLast, &pivots[rank]};
+    EXPECT_EQ(FactorStrip(strip, mine, team, candidates.get()), 0);
+  });
+  EXPECT_EQ(pivots[0], kLast);
+  EXPECT_EQ(pivots[1], kLast);
+  EXPECT_EQ(a[0], 4);
+  EXPECT_EQ(a[kLast - 1], 0);
+  EXPECT_EQ(a[kLast - 2], 0.25);
+}
+
 // ---- in a region of its own ------------------------------------------------------------------
 
 /// So many rows that 100 columns are worth a team.
@@ -228,7 +241,7 @@ TYPED_TEST(Getrf2, FactorsPanelsForAnyBudget) {
     for (const ThreadBudget budget : kBudgets) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", policy " << budget.policy << ", "
                                       << budget.threads << " threads");
-      ExpectFactored(a, ByTeam(a, budget));
+      ExpectSame(ByReference(a), ByTeam(a, budget));
     }
   }
   EXPECT_TRUE(probes::TakeMessages().empty());
@@ -240,7 +253,7 @@ TYPED_TEST(Getrf2, FinishesWhenTheRegionGetsFewerThreads) {
   std::vector<Factored<T>> results(2, Factored<T>(a));
 #pragma omp parallel for num_threads(2)
   for (int i = 0; i < 2; ++i) results[i] = ByTeam(a, {8, ThreadPolicyAll});
-  for (const Factored<T>& result : results) ExpectFactored(a, result);
+  for (const Factored<T>& result : results) ExpectSame(ByReference(a), result);
 }
 
 TYPED_TEST(Getrf2, FallsBackToTheReferenceWithoutMemory) {

@@ -184,6 +184,36 @@ TYPED_TEST(Inverse, GetriKeepsOverflowToWhereItBelongs) {
   }
 }
 
+/// The elements on the diagonal are so large that their products with finite elements of the
+/// inverse may overflow. The exact inverse has powers of 2.
+TYPED_TEST(Inverse, GetriOverflowsOnlyWhereTheInverseDoes) {
+  using T = TypeParam;
+  constexpr int kRange = std::numeric_limits<Real<T>>::max_exponent;
+  const auto power = [](int exponent) { return T(std::scalbn(Real<T>(1), exponent)); };
+  for (const int threads : {1, 4}) {
+    const probes::Threads scope(threads);
+    for (const int n : {50, 110, 350}) {
+      const auto growth = [=](int j) { return kRange / 2 * j / n; };
+      TestMatrix<T> a(n, n, n);
+      for (int j = 0; j < n; ++j) {
+        a(j, j) = power(kRange * 3 / 4);
+        if (j > 0) a(j - 1, j) = -power(kRange * 3 / 4 + growth(j) - growth(j - 1));
+      }
+      std::vector<int> pivots(n);
+      std::iota(pivots.begin(), pivots.end(), 1);
+      std::vector<T> work(n);
+      int info = 99;
+      kGetri<T>(&n, a.data.data(), &n, pivots.data(), work.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+      TestMatrix<T> expected(n, n, n);
+      for (int j = 0; j < n; ++j) {
+        for (int i = 0; i <= j; ++i) expected(i, j) = power(growth(j) - growth(i) - kRange * 3 / 4);
+      }
+      EXPECT_EQ(a.data, expected.data) << "n = " << n << ", threads " << threads;
+    }
+  }
+}
+
 TYPED_TEST(Inverse, GetriTellsItsWorkspace) {
   using T = TypeParam;
   const auto query = [](int n, int threads, int policy) {

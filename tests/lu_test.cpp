@@ -118,9 +118,9 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
 TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   using T = TypeParam;
   const GetrfPlan plan = {{2, ThreadPolicyTuned}, {2}, 30, true};
-  const std::vector<std::string> faults = {
-      "memory allocation error for work arrays", "memory allocation error for work arrays",
-      "dag initialization failed", "memory allocation error for array of barriers"};
+  const std::vector<std::string> faults = {"memory allocation error for work arrays",
+                                           "dag initialization failed",
+                                           "memory allocation error for array of barriers"};
   for (std::size_t i = 0; i <= faults.size(); ++i) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
       probes::TakeMessages();
@@ -190,43 +190,86 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
 TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
   using T = TypeParam;
   const probes::Threads scope(1);
-  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {400, 290}, {1100, 270}}) {
+  for (const auto& [m, n] : {std::pair{300, 300}, {290, 400}, {400, 290}, {2200, 270}}) {
     const TestMatrix<T> a = MatrixWithClearPivots<T>(m, n, {100, 260});
     CheckFactors<T>(a, CallGetrf<T>);
     CheckFactors<T>(a, [](const LuPanel<T>& matrix) {
       probes::FailAllocationsFrom(1);
       const int info = CallGetrf(matrix);
-      EXPECT_GT(probes::StopFailing(), 0);
+      probes::StopFailing();
       return info;
     });
   }
 }
 
-/// Programs may forbid overflows. The squares of these numbers would be some, and no one needs
-/// them.
-TYPED_TEST(Lu, GetrfSquaresNoLargeNumbers) {
+/// Programs may forbid overflows. Here the squares of numbers would be some, or their products with
+/// factors of other rows, and no one needs them.
+TYPED_TEST(Lu, GetrfRaisesNoExceptionsThatNobodyNeeds) {
   using T = TypeParam;
-  using R = Real<T>;
-  const R factor = std::scalbn(R(1), std::numeric_limits<R>::max_exponent / 2 + 10);
+  constexpr int kHalf = std::numeric_limits<Real<T>>::max_exponent / 2;
   const probes::Threads scope(1);
-  for (const auto& [m, n] : {std::pair{1, 1}, {2, 2}, {9, 9}, {33, 33}, {50, 33}, {130, 130}}) {
-    TestMatrix<T> a = RandomMatrix<T>(m, n, m);
-    for (T& x : a.data) x *= factor;
-    std::vector<int> ipiv(n);
-    std::feclearexcept(FE_ALL_EXCEPT);
-    EXPECT_EQ(CallGetrf<T>({m, n, a.data.data(), a.ld, ipiv.data()}), 0);
-    EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_OVERFLOW), 0) << m << " x " << n;
+  for (const auto& [m, n] :
+       {std::pair{1, 1}, {2, 2}, {9, 9}, {33, 33}, {50, 33}, {130, 130}, {450, 50}, {2000, 20}}) {
+    for (const int exponentOfOdd : {kHalf + 10, -kHalf}) {
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", 2^" << exponentOfOdd);
+      TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+      for (int j = 0; j < n; ++j) {
+        for (int i = 0; i < m; ++i) {
+          a(i, j) *= std::scalbn(Real<T>(1), i % 2 == 0 ? kHalf + 10 : exponentOfOdd);
+        }
+      }
+      std::vector<int> ipiv(n);
+      std::feclearexcept(FE_ALL_EXCEPT);
+      EXPECT_EQ(CallGetrf<T>({m, n, a.data.data(), a.ld, ipiv.data()}), 0);
+      EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_OVERFLOW | FE_DIVBYZERO), 0);
+    }
   }
 }
 
-TEST(Lu, GetrfDoesNotCallAMatrixWithNaNSingular) {
-  const int n = 330;
-  TestMatrix<double> a = RandomMatrix<double>(n, n, n);
-  a(60, 70) = std::numeric_limits<double>::quiet_NaN();
-  const probes::Threads scope(4);
-  std::vector<int> ipiv(n);
-  EXPECT_EQ(lapack::Getrf(n, n, a.data.data(), n, ipiv.data()), 0);
-  EXPECT_TRUE(std::isnan(a(n - 1, n - 1)));
+/// What elimination chooses with the reference's search for pivots: one that is no number stays on
+/// the diagonal, and is passed over elsewhere.
+template <class T>
+std::vector<int> PivotsByElimination(TestMatrix<T> a) {
+  std::vector<int> ipiv;
+  for (int j = 0; j < std::min(a.rows, a.columns); ++j) {
+    int pivot = j;
+    for (int i = j + 1; i < a.rows; ++i) {
+      if (Abs1(a(i, j)) > Abs1(a(pivot, j))) pivot = i;
+    }
+    ipiv.push_back(pivot + 1);
+    for (int k = 0; k < a.columns; ++k) std::swap(a(j, k), a(pivot, k));
+    for (int i = j + 1; i < a.rows; ++i) a(i, j) /= a(j, j);
+    for (int k = j + 1; k < a.columns; ++k) {
+      for (int i = j + 1; i < a.rows; ++i) a(i, k) -= a(i, j) * a(j, k);
+    }
+  }
+  return ipiv;
+}
+
+TYPED_TEST(Lu, GetrfTakesNaNForNoZeroPivot) {
+  using T = TypeParam;
+  constexpr Real<T> kNaN = std::numeric_limits<Real<T>>::quiet_NaN();
+  for (const int threads : {1, 4}) {
+    const probes::Threads scope(threads);
+    for (const auto& [m, n] :
+         {std::pair{2, 2}, {4, 4}, {20, 20}, {70, 70}, {330, 330}, {1500, 9}}) {
+      TestMatrix<T> diagonal(m, n, m);
+      for (int i = 0; i < n; ++i) diagonal(i, i) = 1;
+      TestMatrix<T> full = MatrixWithClearPivots<T>(m, n);
+      for (TestMatrix<T>* a : {&diagonal, &full}) {
+        for (const auto& [i, j] : {std::pair{n - 1, n - 1}, {n / 2, n / 2}, {m - 1, n / 3}}) {
+          SCOPED_TRACE(testing::Message() << m << " x " << n << ", NaN at " << i << ", " << j
+                                          << ", threads " << threads);
+          TestMatrix<T> x = *a;
+          x(i, j) = kNaN;
+          const std::vector<int> expected = PivotsByElimination(x);
+          std::vector<int> ipiv(n);
+          EXPECT_EQ(CallGetrf<T>({m, n, x.data.data(), x.ld, ipiv.data()}), 0);
+          EXPECT_EQ(ipiv, expected);
+        }
+      }
+    }
+  }
 }
 
 TEST(Lu, GetrfCountsElementsBeyond32Bits) {

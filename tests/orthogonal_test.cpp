@@ -1,6 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "frame/reference.h"
 #include "qlapack.h"
@@ -130,34 +135,87 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
     const FormCase<TypeParam> small(family, {90, 80, 70});
     ForEachSetting([&] { small.Check(); });
 
-    const probes::Threads scope(4);
     for (const Shape& shape : {Shape{1, 1, 1},
                                {3, 3, 3},
                                {4, 3, 2},
                                {9, 4, 2},
                                {40, 30, 30},
+                               {50, 1, 1},
+                               {60, 7, 3},
                                {80, 70, 0},
+                               {100, 2, 1},
                                {131, 131, 131},
                                {170, 120, 1},
                                {200, 150, 150},
                                {260, 260, 260},
-                               {3000, 5, 5},
-                               {5000, 20, 20}}) {
-      FormCase<TypeParam>(family, shape).Check();
+                               {340, 40, 25},
+                               {340, 40, 40},
+                               {3000, 9, 9}}) {
+      const FormCase<TypeParam> example(family, shape);
+      for (const int threads : {1, 4}) {
+        const probes::Threads scope(threads, ThreadPolicyAll);
+        example.Check();
+      }
     }
   }
 }
 
 TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
-  const probes::Threads scope(4);
-  const FormCase<TypeParam> example(0, {260, 230, 200});
-  TestMatrix<TypeParam> first = example.start;
-  example.Run(kForm<TypeParam>[0], first, 230);
-  for (int run = 0; run < 5; ++run) {
-    TestMatrix<TypeParam> q = example.start;
-    example.Run(kForm<TypeParam>[0], q, 230);
-    EXPECT_TRUE(HasSameBits(q, first));
+  const probes::Threads scope(4, ThreadPolicyAll);
+  for (const Shape& shape : {Shape{260, 230, 200}, {900, 100, 80}, {900, 7, 5}}) {
+    const FormCase<TypeParam> example(0, shape);
+    TestMatrix<TypeParam> first = example.start;
+    example.Run(kForm<TypeParam>[0], first, shape.columns);
+    for (int run = 0; run < 5; ++run) {
+      TestMatrix<TypeParam> q = example.start;
+      example.Run(kForm<TypeParam>[0], q, shape.columns);
+      EXPECT_TRUE(HasSameBits(q, first)) << shape.length << " x " << shape.columns;
+    }
   }
+}
+
+/// Column j is made of the reflectors up to j.
+TYPED_TEST(Orthogonal, KeepsColumnsCleanBeforeAReflectorOfNaN) {
+  const probes::Threads scope(4, ThreadPolicyAll);
+  const TypeParam nan = std::numeric_limits<Real<TypeParam>>::quiet_NaN();
+  for (const Shape& shape : {Shape{5, 4, 4}, {60, 50, 50}, {500, 40, 40}}) {
+    FormCase<TypeParam> example(0, shape);
+    const int bad = shape.columns / 2;
+    example.reflectors.tau[bad] = nan;
+    std::fill_n(&example.start(bad + 1, bad), shape.length - bad - 1, nan);
+    TestMatrix<TypeParam> q = example.start;
+    example.Run(kForm<TypeParam>[0], q, shape.columns);
+    const auto clean = [&](TestMatrix<TypeParam>& x) {
+      return std::vector<TypeParam>(&x(0, 0), &x(0, bad));
+    };
+    EXPECT_LE(Difference(clean(q), clean(example.expected)), kRounding);
+    EXPECT_TRUE(std::isnan(std::abs(q(shape.length - 1, bad))));
+  }
+}
+
+/// The same piece of memory stands for all of a column that no machine here has room for.
+TEST(OrthogonalMatrices, FormsTheLongestColumn) {
+  constexpr int kLength = std::numeric_limits<int>::max();
+  constexpr std::int64_t kPiece = 1 << 20, kBytes = (std::int64_t{kLength} + 1) * sizeof(float);
+  const int file = memfd_create("column", 0);
+  ASSERT_EQ(ftruncate(file, kPiece), 0);
+  void* const place = mmap(nullptr, kBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(place, MAP_FAILED);
+  auto* const column = static_cast<char*>(place);
+  for (std::int64_t i = 0; i < kBytes; i += kPiece) {
+    ASSERT_NE(mmap(column + i, kPiece, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0),
+              MAP_FAILED);
+  }
+  const int one = 1, none = 0;
+  int info = 99;
+  float work = 0, tau = 0;
+  auto* const q = static_cast<float*>(place);
+  q[1] = 7;
+  sorgqr_(&kLength, &one, &none, q, &kLength, &tau, &work, &one, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(q[1], 0);
+  munmap(place, kBytes);
+  close(file);
 }
 
 // ---- applying --------------------------------------------------------------------------------
@@ -215,10 +273,12 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
     for (const auto& [order, reflectors, lines] : {Shape{1, 1, 1},
                                                    {5, 3, 4},
                                                    {5, 3, 7},
+                                                   {3, 2, 3000},
+                                                   {60, 3, 40},
                                                    {120, 100, 1},
                                                    {120, 100, 33},
                                                    {120, 100, 300},
-                                                   {700, 20, 9},
+                                                   {340, 70, 40},
                                                    {5000, 20, 9}}) {
       const ApplyCase<TypeParam> example(family, order, reflectors, lines);
       for (const int threads : {1, 4}) {
@@ -235,6 +295,10 @@ TYPED_TEST(Orthogonal, WorksWhenMemoryIsShortAndInsideParallelRegions) {
   const FormCase<TypeParam> forming(2, {130, 100, 100});
   const ApplyCase<TypeParam> applying(1, 90, 70, 40);
   const probes::Threads scope(3, ThreadPolicyAll);
+  TestMatrix<TypeParam> q = forming.start;
+  const auto form = kForm<TypeParam>[forming.family];
+  const TypeParam told = forming.Run(form, q, -1);
+  WithEachAllocationFailing([&] { EXPECT_EQ(forming.Run(form, q = forming.start, 100), told); });
   WithEachAllocationFailing([&] { forming.Check(); });
   WithEachAllocationFailing([&] { applying.Check(); });
   InsideParallelRegions([&] {

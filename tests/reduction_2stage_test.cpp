@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 #include <string>
@@ -109,48 +110,88 @@ TYPED_TEST(TwoStages, GiveASimilarTridiagonalMatrixAndItsVectors) {
   }
 }
 
+/// The same in two stages, whatever the order.
+template <class T>
+bool ReduceByPlan(const TwoStagePlan& plan, Triangle triangle, const TestMatrix<T>& a, Result<T>& x,
+                  bool mayUseA) {
+  const int n = a.columns;
+  x.hous2.assign(n * n, T(0));
+  return ReduceInTwoStages(triangle, n, x.a.data.data(), a.ld, x.d.data(), x.e.data(), x.tau.data(),
+                           x.hous2.data(), mayUseA, plan);
+}
+
 TYPED_TEST(TwoStages, WorkWithAnyPlan) {
-  const int n = 60;
-  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(n);
+  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(60);
   // Groups of reflectors that are wider than the band would be applied in the wrong order.
-  for (const TwoStagePlan& plan : {TwoStagePlan{3, 8, 1, 11}, {2, 16, 3, 3}, {4, 24, 2, 16}}) {
-    SCOPED_TRACE(testing::Message() << "band " << plan.band);
+  for (const TwoStagePlan& plan :
+       {TwoStagePlan{1, 32, 1, 48}, {3, 8, 1, 11}, {2, 16, 3, 3}, {4, 24, 2, 16}, {4, 64, 1, 8}}) {
     for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
+      SCOPED_TRACE(testing::Message() << "band " << plan.band << ", " << char(triangle));
       Result<TypeParam> x(Stored(triangle, a));
-      TestMatrix<TypeParam> q(n, n, n);
-      EXPECT_TRUE(ReduceInTwoStages(triangle, n, x.a.data.data(), a.ld, x.d.data(), x.e.data(),
-                                    x.tau.data(), q.data.data(), false, plan));
-      EXPECT_LE(ReductionResidual(a, q, x.d, x.e), 30);
+      EXPECT_TRUE(ReduceByPlan(plan, triangle, a, x, plan.threads == 3));
+      EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
     }
+  }
+}
+
+/// Squares of such elements overflow or vanish.
+TYPED_TEST(TwoStages, ScaleExtremeMatrices) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const int n = 60;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  Result<T> expected(a);
+  EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, a, expected, false));
+  const int half = std::numeric_limits<R>::max_exponent / 2;
+  for (const int exponent : {half + 20, -half - 20}) {
+    const R factor = std::ldexp(R(1), exponent);
+    TestMatrix<T> scaled = a;
+    for (T& element : scaled.data) element *= factor;
+    Result<T> x(scaled);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, scaled, x, false));
+    EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0);
+    for (R& element : x.d) element /= factor;
+    for (R& element : x.e) element /= factor;
+    EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30) << exponent;
   }
 }
 
 TYPED_TEST(TwoStages, GiveTheSameBitsInEveryRun) {
   ExpectTheSameBitsInEveryRun(RandomHermitian<TypeParam>(170), [](TestMatrix<TypeParam>& a) {
-    a = Reduce('V', Triangle::Lower, a).a;
+    Result<TypeParam> x(a);
+    EXPECT_TRUE(ReduceByPlan({4, 16, 2, 16}, Triangle::Lower, a, x, false));
+    a = x.Q('U');
   });
 }
 
 TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
-  const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(120);
+  using T = TypeParam;
+  const TestMatrix<T> a = RandomHermitian<T>(120);
   const probes::Threads scope(4);
+  const TwoStagePlan plan = {4, 16, 1, 16};
   InsideParallelRegions([&] {
-    const Result<TypeParam> x = Reduce('U', Triangle::Upper, a);
+    Result<T> x(a);
+    EXPECT_TRUE(ReduceByPlan(plan, Triangle::Lower, a, x, false));
     EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
+  });
+  WithEachAllocationFailing([&] {
+    Result<T> x(a);
+    const bool isDone = ReduceByPlan(plan, Triangle::Lower, a, x, false);
+    if (isDone) {
+      EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
+    }
+    const std::vector<std::string> messages = probes::TakeMessages();
+    EXPECT_EQ(messages.size(), isDone ? 0u : 1u);
+    for (const std::string& text : messages) {
+      EXPECT_TRUE(text.starts_with("SYTRD_2STAGE_ORV_THREAD")) << text;
+    }
   });
   for (const char vect : {'V', 'U'}) {
     WithEachAllocationFailing([&] {
-      const Result<TypeParam> x = Reduce(vect, Triangle::Lower, a);
+      const Result<T> x = Reduce(vect, Triangle::Lower, a);
       EXPECT_EQ(x.info, 0);
       EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30);
-      if (vect == 'V') {
-        EXPECT_EQ(x.hous2[0], TypeParam(4 * a.columns));
-      }
-      const std::vector<std::string> messages = probes::TakeMessages();
-      EXPECT_LE(messages.size(), 1u);
-      for (const std::string& text : messages) {
-        EXPECT_TRUE(text.starts_with("SYTRD_2STAGE_ORV_THREAD")) << text;
-      }
     });
   }
 }

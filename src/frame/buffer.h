@@ -29,24 +29,24 @@ Buffer<T> AllocateZeroed(std::int64_t count) {
   return Buffer<T>(static_cast<T*>(OrvCalloc(count, sizeof(T), 128)));
 }
 
-/// Work memory of a call that has no time for an allocation where it is small: up to `Few` elements
-/// lie on the stack.
-template <class T, int Few>
-class ShortBuffer {
- public:
-  explicit ShortBuffer(std::int64_t count)
-      : many_(count > Few ? AllocateBuffer<T>(count) : nullptr),
-        data_(count > Few ? many_.get() : reinterpret_cast<T*>(few_)) {}
-  ShortBuffer(const ShortBuffer&) = delete;
+/// Calls work(room) with room for `count` elements on the stack, aligned to 128 bytes and not
+/// initialised, and returns what that returns. It takes no more of the stack than it needs, and no
+/// longer than the call: so it isn't inlined.
+template <class T, class Work>
+[[gnu::noinline]] auto OnStack(std::int64_t count, const Work& work) {
+  constexpr std::size_t kAlignment = 128 * 8;  // in bits
+  return work(static_cast<T*>(__builtin_alloca_with_align(count * sizeof(T), kAlignment)));
+}
 
-  explicit operator bool() const { return data_ != nullptr; }
-  T* get() const { return data_; }
-  T& operator[](std::int64_t i) const { return data_[i]; }
-
- private:
-  alignas(128) std::byte few_[Few * sizeof(T)];
-  const Buffer<T> many_;
-  T* const data_;
-};
+/// The same for any size: a small call has no time for an allocation, and a thread may have a small
+/// stack. So more than a little is allocated, and null when memory is short.
+template <class T, class Work>
+auto WithRoom(std::int64_t count, const Work& work) {
+  constexpr std::int64_t kLittle = 128 * 1024 / sizeof(T);
+  const bool isLittle = count <= kLittle;
+  const Buffer<T> many = isLittle ? nullptr : AllocateBuffer<T>(count);
+  return OnStack<T>(isLittle ? count : 0,
+                    [&](T* few) { return work(isLittle ? few : many.get()); });
+}
 
 }  // namespace qlapack

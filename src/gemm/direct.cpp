@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "frame/buffer.h"
 #include "frame/units.h"
 #include "gemm/registers.h"
 #include "vectors/elements.h"
@@ -193,13 +194,17 @@ template <class T>
 void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, PartOfC part) {
   constexpr std::int64_t kUnit = Rows<T>::kCount;
   constexpr std::int64_t kKc = GemmTraits<T>::kKc;
-  constexpr std::int64_t kRoom = DirectShape<T>::kRows * kKc;
+  constexpr std::int64_t kBlock = DirectShape<T>::kRows * kKc;
   const auto& a = product.a;
   const auto& b = product.b;
   const bool isATransposed = a.form == OperandForm::StepsAdjacent;
   const bool isBTransposed = b.form == OperandForm::LinesAdjacent;
+  const std::int64_t depth = std::min(kKc, a.depth);
+  const std::int64_t wholeUnits = RoundUp(rows.Count(), kUnit);
+  const std::int64_t most = wholeUnits * depth <= kBlock
+                                ? rows.Count()
+                                : kBlock / depth / DirectShape<T>::kRows * DirectShape<T>::kRows;
 
-  alignas(64) unsigned char room[kRoom * sizeof(T)];
   DirectBlock<T> block;
   block.stepOfB = isBTransposed ? b.ld : 1;
   block.columnOfB = isBTransposed ? 1 : b.ld;
@@ -207,15 +212,14 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
   block.alpha = product.alpha;
   block.isSumConjugated = product.conjugation >= 2;
   block.part = part;
-  const auto add = [&](std::int64_t i, std::int64_t count, std::int64_t p) {
+  const auto add = [&](std::int64_t i, std::int64_t count, std::int64_t p, T* room) {
     const T* blockOfA = a.At(i, p);
     block.depth = std::min(kKc, a.depth - p);
     block.lda = a.ld;
     if (isATransposed) {
-      T* const packed = reinterpret_cast<T*>(room);
       block.lda = RoundUp(count, kUnit);
-      TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, packed, block.lda);
-      blockOfA = packed;
+      TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, room, block.lda);
+      blockOfA = room;
     }
     block.isCZero = p == 0 && product.beta == T(0);
     const bool isAConjugated = product.conjugation == 1 || product.conjugation == 2;
@@ -225,22 +229,19 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
   };
 
   // Blocks of A come in the order in which they lie in memory.
-  const std::int64_t depth = std::min(kKc, a.depth);
-  const std::int64_t wholeUnits = RoundUp(rows.Count(), kUnit);
-  const std::int64_t most = wholeUnits * depth <= kRoom
-                                ? rows.Count()
-                                : kRoom / depth / DirectShape<T>::kRows * DirectShape<T>::kRows;
   std::int64_t count;
   if (isATransposed) {
-    for (std::int64_t i = rows.begin; i < rows.end; i += count) {
-      count = NextPart(rows.end - i, most, kUnit);
-      for (std::int64_t p = 0; p < a.depth; p += kKc) add(i, count, p);
-    }
+    OnStack<T>(std::min(kBlock, wholeUnits * depth), [&](T* room) {
+      for (std::int64_t i = rows.begin; i < rows.end; i += count) {
+        count = NextPart(rows.end - i, most, kUnit);
+        for (std::int64_t p = 0; p < a.depth; p += kKc) add(i, count, p, room);
+      }
+    });
   } else {
     for (std::int64_t p = 0; p < a.depth; p += kKc) {
       for (std::int64_t i = rows.begin; i < rows.end; i += count) {
         count = NextPart(rows.end - i, most, kUnit);
-        add(i, count, p);
+        add(i, count, p, nullptr);
       }
     }
   }

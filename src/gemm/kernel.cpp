@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "frame/buffer.h"
 #include "frame/units.h"
 #include "gemm/tile.h"
 
@@ -20,11 +21,16 @@ class TileLines {
   static constexpr int kUnit = std::max(Panel, Lines);
 
  public:
-  TileLines(const T* packed, std::int64_t lines, std::int64_t k)
-      : packed_(packed), whole_(lines - lines % kUnit), k_(k) {
+  /// The room for those that are copied, in whole lines of the cache.
+  static std::int64_t Room(std::int64_t lines, std::int64_t k) {
+    return RoundUp(RoundUp(RoundUp(lines % kUnit, Together), Panel) * k, 64 / sizeof(T));
+  }
+
+  TileLines(const T* packed, std::int64_t lines, std::int64_t k, T* room)
+      : packed_(packed), whole_(lines - lines % kUnit), k_(k), rest_(room) {
     const std::int64_t lastPanel = (lines - 1) / Panel * Panel;
     const std::int64_t end = RoundUp(lines, Together);
-    T* to = reinterpret_cast<T*>(rest_);
+    T* to = room;
     for (std::int64_t line = whole_; line < end; line += Panel, to += Panel * k) {
       const std::int64_t from = std::min(line, lastPanel);
       kWiden[std::min<std::int64_t>(Panel, lines - from) - 1](packed + from * k, k, to);
@@ -33,8 +39,7 @@ class TileLines {
 
   const T* From(std::int64_t line) const {
     const std::int64_t inPanel = Lines < Panel ? line % Panel : 0;
-    const T* const panel =
-        line < whole_ ? packed_ + (line - inPanel) * k_ : reinterpret_cast<const T*>(rest_);
+    const T* const panel = line < whole_ ? packed_ + (line - inPanel) * k_ : rest_;
     return panel + inPanel;
   }
 
@@ -57,7 +62,7 @@ class TileLines {
   const T* packed_;
   std::int64_t whole_;
   std::int64_t k_;
-  alignas(64) unsigned char rest_[kUnit * GemmTraits<T>::kKc * sizeof(T)];
+  const T* rest_;
 };
 
 template <class T>
@@ -94,15 +99,20 @@ class Block {
  public:
   static void Add(std::int64_t k, const T* packedA, const T* packedB, T* c, std::int64_t ldc,
                   std::int64_t m, std::int64_t n, T alpha) {
-    const TileLines<T, GemmTraits<T>::kMr, kRows, Rows<T>::kCount> a(packedA, m, k);
-    const TileLines<T, GemmTraits<T>::kNr, kColumns, 1> b(packedB, n, k);
-    for (std::int64_t j = 0; j < n; j += kColumns) {
-      const int columns = std::min<std::int64_t>(kColumns, n - j);
-      for (std::int64_t i = 0; i < m; i += kRows) {
-        const int rows = std::min<std::int64_t>(kRows, m - i);
-        AddTile(rows, columns, k, a.From(i), b.From(j), c + i + j * ldc, ldc, alpha);
+    using LinesOfA = TileLines<T, GemmTraits<T>::kMr, kRows, Rows<T>::kCount>;
+    using LinesOfB = TileLines<T, GemmTraits<T>::kNr, kColumns, 1>;
+    const std::int64_t roomOfA = LinesOfA::Room(m, k);
+    OnStack<T>(roomOfA + LinesOfB::Room(n, k), [=](T* room) {
+      const LinesOfA a(packedA, m, k, room);
+      const LinesOfB b(packedB, n, k, room + roomOfA);
+      for (std::int64_t j = 0; j < n; j += kColumns) {
+        const int columns = std::min<std::int64_t>(kColumns, n - j);
+        for (std::int64_t i = 0; i < m; i += kRows) {
+          const int rows = std::min<std::int64_t>(kRows, m - i);
+          AddTile(rows, columns, k, a.From(i), b.From(j), c + i + j * ldc, ldc, alpha);
+        }
       }
-    }
+    });
   }
 
  private:

@@ -43,7 +43,8 @@ class SharedProduct {
 
   void Work(int member, int members) const {
     const Range mine = Share(parts_, members, member);
-    WithStackRoom<T>([&](T* room) {
+    const bool doesPackA = !isDirect_ && !product_.a.IsPacked();
+    OnStack<T>(doesPackA ? blockRows_ * depth_ : 0, [&](T* room) {
       const GemmBlocking<T> blocking = {blockRows_, blockColumns_, room,
                                         roomForB_.get() + member * blockColumns_ * depth_};
       for (std::int64_t part = mine.begin; part < mine.end; ++part) {

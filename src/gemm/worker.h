@@ -77,31 +77,12 @@ void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns,
   }
 }
 
+/// Without an allocation, packed blocks take at most so much of the stack.
 inline constexpr std::int64_t kStackBytes = 512 * 1024;
 
 /// Every block of B costs another packing of A, so it should be large. But all blocks of A pass by
 /// it: it should stay in the last cache, of which a thread has a few megabytes.
 inline constexpr std::int64_t kLargeBytes = 3 * 1024 * 1024;
-
-/// Runs work(room) with room on the stack. It must not be inlined: its caller's frame would grow.
-template <class T, class Work>
-[[gnu::noinline]] void WithStackRoom(Work work) {
-  alignas(128) unsigned char room[kStackBytes];
-  work(reinterpret_cast<T*>(room));
-}
-
-/// The same for `size` elements, which are allocated where there are too many for the stack.
-/// Returns false, without a call, when memory is short.
-template <class T, class Work>
-bool WithRoom(std::int64_t size, Work work) {
-  if (size * static_cast<std::int64_t>(sizeof(T)) <= kStackBytes) {
-    WithStackRoom<T>(work);
-    return true;
-  }
-  const Buffer<T> room = AllocateBuffer<T>(size);
-  if (room) work(room.get());
-  return room != nullptr;
-}
 
 /// The columns of B, in whole tiles, whose packed block of `depth` steps takes at most `bytes`.
 template <class T>
@@ -150,9 +131,9 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
 
   const std::int64_t depth = std::min(a.depth, GemmTraits<T>::kKc);
   const std::int64_t blockRows = RowsOfBlock<T>(rows.Count(), depth);
-  const std::int64_t bytesOfA = a.IsPacked() ? 0 : RoundUp(blockRows * depth * sizeof(T), 128);
-  std::int64_t blockColumns =
-      b.IsPacked() ? kPieceOfB : ColumnsWithin<T>(kStackBytes - bytesOfA, depth);
+  const std::int64_t sizeOfA = a.IsPacked() ? 0 : RoundUp(blockRows * depth, 128 / sizeof(T));
+  const std::int64_t bytesForB = kStackBytes - sizeOfA * sizeof(T);
+  std::int64_t blockColumns = b.IsPacked() ? kPieceOfB : ColumnsWithin<T>(bytesForB, depth);
 
   Buffer<T> largeB;
   if (!a.IsPacked() && !b.IsPacked() && columns.Count() > blockColumns) {
@@ -164,10 +145,11 @@ void GemmTeamWorker(const GemmProduct<T>& product, Range rows, Range columns) {
       OrvInform("QLAPACK: Insufficient memory, stack will be used instead");
     }
   }
-  WithStackRoom<T>([&](T* room) {
-    T* const restOfRoom = room + bytesOfA / sizeof(T);
+  const bool isBOnStack = !b.IsPacked() && !largeB;
+  const std::int64_t sizeOfB = isBOnStack ? std::min(blockColumns, columns.Count()) * depth : 0;
+  OnStack<T>(sizeOfA + sizeOfB, [&](T* room) {
     GemmMacroLoop(product, rows, columns,
-                  {blockRows, blockColumns, room, largeB ? largeB.get() : restOfRoom},
+                  {blockRows, blockColumns, room, largeB ? largeB.get() : room + sizeOfA},
                   [](std::int64_t, int, auto work) { work(); });
   });
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "frame/units.h"
+
 namespace qlapack {
 
 template <class T>
@@ -46,10 +48,50 @@ void FormT(int k, const T* tau, bool isBackward, T* t) {
   }
 }
 
+/// Each reflector takes what those before it have left:
+///
+///     y(i) = tau(i) (v(i)^H c - sum of v(i)^H v(j) y(j) over the reflectors j before)
+template <class T>
+void ApplyT(Op op, bool isBackward, const Operand<T>& products, const T* tau, const View<T>& y) {
+  const int k = y.rows;
+  const bool isAscending = (op != Op::None) != isBackward;
+  constexpr int kFew = 8;
+  if (k > kFew) {
+    const int half = RoundUp(k / 2, kFew), others = k - half;
+    const View<T> y1 = y.Block(0, 0, half, y.columns), y2 = y.Block(half, 0, others, y.columns);
+    const View<const T> between = products.Block(0, half, half, others);
+    if (!isAscending) {
+      ApplyT(op, isBackward, products.Block(half, half, others, others), tau + half, y2);
+      SubtractProduct(between, y2, y1);
+    }
+    ApplyT(op, isBackward, products.Block(0, 0, half, half), tau, y1);
+    if (isAscending) {
+      SubtractProduct(between.Adjoint(), y1, y2);
+      ApplyT(op, isBackward, products.Block(half, half, others, others), tau + half, y2);
+    }
+    return;
+  }
+  const std::int64_t ld = products.ld;
+  for (int column = 0; column < y.columns; ++column) {
+    T* const own = y.data + column * std::int64_t{y.ld};
+    for (int turn = 0; turn < k; ++turn) {
+      const int i = isAscending ? turn : k - 1 - turn;
+      T sum = own[i];
+      if (isAscending) {
+        for (int j = 0; j < i; ++j) sum -= Conj(products.data[j + i * ld]) * own[j];
+      } else {
+        for (int j = i + 1; j < k; ++j) sum -= products.data[i + j * ld] * own[j];
+      }
+      own[i] = (op == Op::None ? tau[i] : Conj(tau[i])) * sum;
+    }
+  }
+}
+
 #define QLAPACK_DEFINE(letter, T)                                \
   template void WriteOutReflectors(const Operand<T>&, bool, T*); \
   template void FormT(int, int, const T*, const T*, bool, T*);   \
-  template void FormT(int, const T*, bool, T*);
+  template void FormT(int, const T*, bool, T*);                  \
+  template void ApplyT(Op, bool, const View<const T>&, const T*, const View<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -31,4 +31,9 @@ void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t);
 template <class T>
 void FormT(int k, const T* tau, bool isBackward, T* t);
 
+/// Y := op(T) Y, from the products V^H V above the diagonal: what the reflectors one after the
+/// other take of columns C is V Y, where Y was V^H C.
+template <class T>
+void ApplyT(Op op, bool isBackward, const Operand<T>& products, const T* tau, const View<T>& y);
+
 }  // namespace qlapack

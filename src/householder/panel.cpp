@@ -8,7 +8,6 @@
 #include "frame/units.h"
 #include "householder/leaf.h"
 #include "householder/member_rows.h"
-#include "householder/team_sums.h"
 
 namespace qlapack {
 namespace {
@@ -71,14 +70,15 @@ class PanelShare {
   /// leaf; the elements beside its diagonal one; and something that is 0 if x is.
   static constexpr int kMessage = kLeafRoom + kLeafWidth + 1;
 
-  static std::int64_t Room(int columns) {
-    return kPlaces * kLeafWidth * kRowsAtOnce + RoundUp(columns, kElements<T>) * (1 + kElements<T>);
+  /// The panel has so many rows in all.
+  static std::int64_t Room(std::int64_t rows, int columns) {
+    return RoomForV(rows) + RoundUp(columns, kElements<T>) * (1 + kElements<T>);
   }
 
-  PanelShare(const View<T>& a, Range mine, bool hasR, T* room)
+  PanelShare(const View<T>& a, Range mine, std::int64_t rows, bool hasR, T* room)
       : hasR_(hasR),
         v_(room),
-        scales_(v_ + kPlaces * kLeafWidth * kRowsAtOnce),
+        scales_(v_ + RoomForV(rows)),
         rows_(a, mine, scales_ + RoundUp(a.columns, kElements<T>)) {}
 
   // ---- the size of columns -------------------------------------------------------------------
@@ -179,6 +179,10 @@ class PanelShare {
   }
 
  private:
+  static std::int64_t RoomForV(std::int64_t rows) {
+    return kLeafWidth * std::min<std::int64_t>(RoundUp(rows, kElements<T>), kPlaces * kRowsAtOnce);
+  }
+
   /// Some rows of V, with its unit diagonal and the zeros above, unless they are there already.
   const T* WriteOutV(int first, int count, const RowPiece<T>& rows) {
     const int place = rows.begin / kRowsAtOnce % kPlaces;
@@ -231,22 +235,24 @@ std::int64_t SizeOfPart(int columns) {
 /// A share's state, and the work memory behind it.
 constexpr int kAlignment = 64;
 template <class T>
-std::int64_t RoomOfShare(int columns) {
+std::int64_t RoomOfShare(std::int64_t rows, int columns) {
   return sizeof(PanelShare<T>) / sizeof(T) +
-         RoundUp(PanelShare<T>::Room(columns), kAlignment / sizeof(T));
+         RoundUp(PanelShare<T>::Room(rows, columns), kAlignment / sizeof(T));
 }
 
 }  // namespace
 
 template <class T>
-std::int64_t SharedPanel<T>::Room(int columns, int shares) {
-  return kAlignment / sizeof(T) + shares * (RoomOfShare<T>(columns) + 3 * SizeOfPart<T>(columns));
+std::int64_t SharedPanel<T>::Room(std::int64_t rows, int columns, int shares) {
+  return kAlignment / sizeof(T) +
+         shares * (RoomOfShare<T>(rows, columns) + 3 * SizeOfPart<T>(columns));
 }
 
 template <class T>
-SharedPanel<T>::SharedPanel(int shares, int columns, int reflectors, T* tau, T* t, T* marks,
-                            T* room)
+SharedPanel<T>::SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau,
+                            T* t, T* marks, T* room)
     : shares_(shares),
+      rows_(rows),
       columns_(columns),
       reflectors_(reflectors),
       tau_(tau),
@@ -258,7 +264,7 @@ template <class T>
 void SharedPanel<T>::Begin(int share, const View<T>& rows, std::int64_t first) const {
   T* const room = reinterpret_cast<T*>(&At(share) + 1);
   const View<T> a = {rows.data - first, rows.rows, rows.columns, rows.ld};
-  new (&At(share)) PanelShare<T>(a, {first, first + rows.rows}, share == 0, room);
+  new (&At(share)) PanelShare<T>(a, {first, first + rows.rows}, rows_, share == 0, room);
   for (int j = 0; j < columns_; ++j) Part(share, round_)[j] = At(share).LargestPart(j);
   if (share == 0) std::fill_n(marks_, columns_, T(0));
 }
@@ -356,13 +362,15 @@ void SharedPanel<T>::EqualizeColumns(int share) const {
 
 template <class T>
 PanelShare<T>& SharedPanel<T>::At(int share) const {
-  return *std::launder(reinterpret_cast<PanelShare<T>*>(room_ + share * RoomOfShare<T>(columns_)));
+  return *std::launder(
+      reinterpret_cast<PanelShare<T>*>(room_ + share * RoomOfShare<T>(rows_, columns_)));
 }
 
 /// Where a share writes its part of a sum. What it wrote in the last step has a place of its own.
 template <class T>
 T* SharedPanel<T>::Part(int share, int round) const {
-  return room_ + shares_ * RoomOfShare<T>(columns_) + (3 * share + round) * SizeOfPart<T>(columns_);
+  return room_ + shares_ * RoomOfShare<T>(rows_, columns_) +
+         (3 * share + round) * SizeOfPart<T>(columns_);
 }
 
 /// The sums of the last step, in order of the shares: so all see the same bits.
@@ -424,50 +432,38 @@ int SharesOfRows(std::int64_t rows, int columns, int most) {
 }
 
 template <class T>
-void FactorAlone(const View<T>& a, int reflectors, T* tau, T* room) {
-  SharedPanel<T> panel(1, a.columns, reflectors, tau, nullptr, room, room + a.columns);
+void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room) {
+  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, t, room, room + a.columns);
   panel.Begin(0, a, 0);
-  panel.Factor(kAlone);
+  panel.FactorAlone();
 }
 
 template <class T>
-std::int64_t QrPanelRoom(int columns, int members) {
-  const std::int64_t square = std::int64_t{columns} * columns;
-  return TeamSums<T>::Room(square, members) + square + 2 * columns +
-         SharedPanel<T>::Room(columns, members);
+std::int64_t QrPanelRoom(std::int64_t rows, int columns) {
+  return 2 * columns * std::int64_t{columns} + columns + RoomAlone<T>(rows, columns);
 }
 
 template <class T>
-void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room) {
+void FactorWithT(const QrPanel<T>& panel, T* room) {
   const int n = panel.columns;
   const std::int64_t square = std::int64_t{n} * n;
-  const int shares = SharesOfRows<T>(panel.rows, n, team.members);
-  TeamSums<T> sums(team, shares, square, room);
-  T* const rest = room + TeamSums<T>::Room(square, team.members);
-  T* const tau = rest + square;
-  if (team.IsLeader()) std::fill_n(panel.t, square, T(0));
-
-  const View<T> v = {panel.v, panel.rows, n, panel.ldv};
-  const Range mine = ShareOfRows<T>(panel.rows, shares, team.rank);
-  const View<T> rows = v.Block(mine.begin, 0, mine.Count(), n);
-  SharedPanel<T> shared(shares, n, n, tau, panel.t, tau + n, tau + 2 * n);
-  if (team.rank < shares) shared.Begin(team.rank, rows, mine.begin);
-  team.Wait();
-  shared.Factor(team);
-  if (team.IsLeader()) MoveR(panel);
-
-  MultiplyToTriangle(Triangle::Upper, 1, rows.Adjoint(), rows, 0, View<T>{sums.MyPart(), n, n, n});
-  T* const products = sums.AddUp(square);
-  if (team.IsLeader()) CoupleLeaves<T>({panel.t, n, n, n}, {products, n, n, n}, rest);
+  const View<T> v = {panel.v, panel.rows, n, panel.ldv}, t = {panel.t, n, n, n};
+  const View<T> products = {room, n, n, n};
+  T* const tau = room + 2 * square;
+  std::fill_n(panel.t, square, T(0));
+  FactorColumns(v, n, tau, panel.t, tau + n);
+  MoveR(panel);
+  MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 0, products);
+  CoupleLeaves<T>(t, products, room + square);
 }
 
-#define QLAPACK_DEFINE(letter, T)                         \
-  template int SharesOfRows<T>(std::int64_t, int, int);   \
-  template Range ShareOfRows<T>(std::int64_t, int, int);  \
-  template class SharedPanel<T>;                          \
-  template void FactorAlone(const View<T>&, int, T*, T*); \
-  template std::int64_t QrPanelRoom<T>(int, int);         \
-  template void GeqrtTeam(const Team&, const QrPanel<T>&, T*);
+#define QLAPACK_DEFINE(letter, T)                               \
+  template int SharesOfRows<T>(std::int64_t, int, int);         \
+  template Range ShareOfRows<T>(std::int64_t, int, int);        \
+  template class SharedPanel<T>;                                \
+  template void FactorColumns(const View<T>&, int, T*, T*, T*); \
+  template std::int64_t QrPanelRoom<T>(std::int64_t, int);      \
+  template void FactorWithT(const QrPanel<T>&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

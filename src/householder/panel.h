@@ -32,21 +32,20 @@ template <class T>
 class SharedPanel {
  public:
   /// The elements of work memory that it takes.
-  static std::int64_t Room(int columns, int shares);
+  static std::int64_t Room(std::int64_t rows, int columns, int shares);
 
   /// `marks` are `columns` numbers that nothing else may use until all members have left. T, if
   /// there is one, has its diagonal blocks written: those of the columns that are factored at once.
-  SharedPanel(int shares, int columns, int reflectors, T* tau, T* t, T* marks, T* room);
+  SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* t, T* marks,
+              T* room);
 
   /// The rows of a share, of which the first one has the number `first`.
   void Begin(int share, const View<T>& rows, std::int64_t first) const;
 
   void Factor(SharedSteps::Member& next) { FactorBySteps(next); }
-  void Factor(const Team& team) {
-    FactorBySteps([&](auto work) {
-      work(team.rank);
-      team.Wait();
-    });
+  /// Where there is one share, the calling thread needs no others.
+  void FactorAlone() {
+    FactorBySteps([](auto work) { work(0); });
   }
 
  private:
@@ -68,6 +67,7 @@ class SharedPanel {
   Range ColumnsFrom(int j) const;
 
   const int shares_;
+  const std::int64_t rows_;
   const int columns_;
   const int reflectors_;
   T* const tau_;
@@ -77,12 +77,12 @@ class SharedPanel {
   int round_ = 0;  ///< which of the parts are written; the others are read
 };
 
-/// The same by the calling thread alone.
+/// The same by the calling thread alone. T may be null.
 template <class T>
-void FactorAlone(const View<T>& a, int reflectors, T* tau, T* room);
+void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room);
 template <class T>
-std::int64_t RoomAlone(int columns) {
-  return SharedPanel<T>::Room(columns, 1) + columns;
+std::int64_t RoomAlone(std::int64_t rows, int columns) {
+  return SharedPanel<T>::Room(rows, columns, 1) + columns;
 }
 
 /// A panel to factor, and where its factors go: Q = H(1) H(2) ... = I - V T V^H is made ready to be
@@ -97,12 +97,12 @@ struct QrPanel {
   T* t;  ///< likewise for T; its diagonal is TAU
 };
 
-/// The elements of work memory that a team needs for a panel.
+/// Factors a panel in the same way, on the calling thread.
 template <class T>
-std::int64_t QrPanelRoom(int columns, int members);
+void FactorWithT(const QrPanel<T>& panel, T* room);
 
-/// Factors a panel in the same way.
+/// The elements of work memory that it takes.
 template <class T>
-void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room);
+std::int64_t QrPanelRoom(std::int64_t rows, int columns);
 
 }  // namespace qlapack

@@ -34,25 +34,25 @@ struct Products {
   Wide<Real<T>> of[kColumns][Vectors];
 };
 
-/// The columns of V times some lines, whose rows lie `step` apart.
-template <int Vectors, class T>
+/// The first `Count` columns of V times some lines, whose rows lie `step` apart.
+template <int Vectors, int Count, class T>
 Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std::int64_t step) {
   using R = Real<T>;
   // Apart from the result, which might lie where V or the lines do: so they stay in registers.
-  Wide<R> sums[kColumns][Vectors] = {};
+  Wide<R> sums[Count][Vectors] = {};
   const R* row = reinterpret_cast<const R*>(v);
   const R* lines = reinterpret_cast<const R*>(x);
   for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
     const Factors<R, kColumns> factors(row);
     Wide<R> values[Vectors];
     Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
-    Unroll<kColumns>([&](auto i) {
+    Unroll<Count>([&](auto i) {
       Unroll<Vectors>(
           [&](auto k) { sums[i][k] = factors.template AddProduct<i>(sums[i][k], values[k]); });
     });
   }
-  Products<T, Vectors> result;
-  Unroll<kColumns * Vectors>(
+  Products<T, Vectors> result = {};
+  Unroll<Count * Vectors>(
       [&](auto n) { result.of[n / Vectors][n % Vectors] = sums[n / Vectors][n % Vectors]; });
   return result;
 }
@@ -61,15 +61,15 @@ Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std
 constexpr int kPiece = 256;
 
 /// V^H x, and for complex lines i times that. Calls prepare(rows) when it needs so many of them.
-template <int Vectors, class T, class Prepare>
+template <int Vectors, int Count, class T, class Prepare>
 Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::int64_t step,
                                          Prepare prepare) {
   prepare(std::min(rows, kPiece));
-  auto sums = MultiplyRows<Vectors>(std::min(rows, kPiece), v, x, step);
+  auto sums = MultiplyRows<Vectors, Count>(std::min(rows, kPiece), v, x, step);
   for (std::int64_t i = kPiece; i < rows; i += kPiece) {
     const int count = std::min<int>(rows - i, kPiece);
     prepare(i + count);
-    const auto others = MultiplyRows<Vectors>(count, v + i * kGroup<T>, x + i * step, step);
+    const auto others = MultiplyRows<Vectors, Count>(count, v + i * kGroup<T>, x + i * step, step);
     Unroll<kColumns * Vectors>(
         [&](auto n) { sums.of[n / Vectors][n % Vectors] += others.of[n / Vectors][n % Vectors]; });
   }
@@ -84,17 +84,18 @@ Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::
   return sums;
 }
 
-/// x := x + V y
-template <int Vectors, class T>
-void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& y, T* x) {
+/// x := x + V y for the same.
+template <int Vectors, int Count, class T>
+void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& y, T* x,
+                std::int64_t step) {
   using R = Real<T>;
   const R* row = reinterpret_cast<const R*>(v);
   R* lines = reinterpret_cast<R*>(x);
-  for (; rows > 0; --rows, row += kColumns, lines += Vectors * kLanes<R>) {
+  for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
     const Factors<R, kColumns> factors(row);
     Wide<R> values[Vectors];
     Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
-    Unroll<kColumns>([&](auto i) {
+    Unroll<Count>([&](auto i) {
       Unroll<Vectors>(
           [&](auto k) { values[k] = factors.template AddProduct<i>(values[k], y.of[i][k]); });
     });
@@ -133,7 +134,7 @@ void Substitute(int count, const T* couplings, const T* factors, Products<T, Vec
 
 template <class T>
 std::int64_t ReflectorProduct<T>::Room(int rows, int groups) {
-  return (std::int64_t{groups} * (rows + kGroup + 2) + 2) * kGroup;
+  return (groups * (std::int64_t{rows} + kGroup + 2) + 2) * kGroup;
 }
 
 template <class T>
@@ -144,7 +145,7 @@ std::int64_t ReflectorProduct<T>::WorkSize(int rows) {
 template <class T>
 typename ReflectorProduct<T>::Group ReflectorProduct<T>::GroupAt(int p) const {
   const int before = p * kGroup;
-  T* const couplings = room_ + std::int64_t{p % ready_} * (stored_.rows + kGroup + 2) * kGroup;
+  T* const couplings = room_ + p % ready_ * (std::int64_t{stored_.rows} + kGroup + 2) * kGroup;
   T* const factors = couplings + kGroup * kGroup;
   return {std::min(kGroup, stored_.columns - before),
           isBackward_ ? 0 : before,
@@ -179,7 +180,7 @@ void ReflectorProduct<T>::MakeReady(int p) const {
   // The couplings are products with lines, too: the rows of V.
   constexpr int kEach = std::min(kGroup, kLines<T, 1>);
   for (int l = 0; l < kGroup; l += kEach) {
-    const auto products = MultiplyWithAdjoint<1>(rows, v, v + l, kGroup, [](int) {});
+    const auto products = MultiplyWithAdjoint<1, kColumns>(rows, v, v + l, kGroup, [](int) {});
     for (int i = 0; i < kGroup; ++i) {
       const auto* const row = reinterpret_cast<const T*>(&products.of[i * kParts<T>][0]);
       std::copy_n(row, kEach, couplings + i * kGroup + l);
@@ -191,20 +192,32 @@ void ReflectorProduct<T>::MakeReady(int p) const {
   }
 }
 
+/// A group of few reflectors takes less than all columns of V.
 template <class T>
 template <class Strip>
 void ReflectorProduct<T>::ApplyGroup(const Group& group, int top, bool isLast, Strip& strip) const {
-  constexpr int kStep = Strip::kWidth, kVectors = kStep / kElements<T>;
+  const int columns = group.count * kParts<T>;
+  columns <= 2   ? ApplyColumns<2>(group, top, isLast, strip)
+  : columns <= 4 ? ApplyColumns<4>(group, top, isLast, strip)
+                 : ApplyColumns<kColumns>(group, top, isLast, strip);
+}
+
+template <class T>
+template <int Count, class Strip>
+void ReflectorProduct<T>::ApplyColumns(const Group& group, int top, bool isLast,
+                                       Strip& strip) const {
+  constexpr int kVectors = Strip::kWidth / kElements<T>;
   const int first = group.firstRow - top;
   T* const x = strip.Row(first);
-  auto products = MultiplyWithAdjoint<kVectors>(group.rows, group.v, x, kStep,
-                                                [&](int rows) { strip.ReadTo(first + rows); });
+  auto products = MultiplyWithAdjoint<kVectors, Count>(
+      group.rows, group.v, x, strip.Step(), [&](int rows) { strip.ReadTo(first + rows); });
   const bool isAscending = (op_ != Op::None) != isBackward_;
   isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
               : Substitute<false>(group.count, group.couplings, group.factors, products);
-  for (int i = 0; i < group.rows; i += kPiece) {
-    const int count = std::min(group.rows - i, kPiece);
-    AddProduct(count, group.v + i * kGroup, products, strip.Row(first + i));
+  for (std::int64_t i = 0; i < group.rows; i += kPiece) {
+    const int count = std::min<std::int64_t>(group.rows - i, kPiece);
+    AddProduct<kVectors, Count>(count, group.v + i * kGroup, products, strip.Row(first + i),
+                                strip.Step());
     if (isLast) strip.WriteTo(first + i + count);
   }
 }
@@ -217,12 +230,12 @@ void ReflectorProduct<T>::PassStrips(Range groups, std::optional<int> unit, cons
   const int top = unit ? 0 : longest.firstRow, rows = unit ? c.rows : longest.rows;
   Strip<T, Vectors> strips[kStrips];
   constexpr int kWidth = Strip<T, Vectors>::kWidth;
-  for (int first = 0; first < c.columns; first += kStrips * kWidth) {
-    const int columns = std::min(kStrips * kWidth, c.columns - first);
+  for (std::int64_t first = 0; first < c.columns; first += kStrips * kWidth) {
+    const int columns = std::min<std::int64_t>(kStrips * kWidth, c.columns - first);
     const std::span used(strips, (columns + kWidth - 1) / kWidth);
     for (int i = 0; auto& strip : used) {
       const View<T> lines = c.Block(top, first + i, rows, std::min(kWidth, columns - i));
-      strip = {lines, work + std::int64_t{i} * rows};
+      strip = {lines, work + std::int64_t{i} * rows, !unit && groups.Count() == 1};
       if (unit) strip.BecomeIdentity(*unit + first + i);
       i += kWidth;
     }

@@ -71,6 +71,8 @@ class ReflectorProduct {
   /// Of the strip's rows, `top` is the first one.
   template <class Strip>
   void ApplyGroup(const Group& group, int top, bool isLast, Strip& strip) const;
+  template <int Count, class Strip>
+  void ApplyColumns(const Group& group, int top, bool isLast, Strip& strip) const;
   template <int Vectors>
   void PassStrips(Range groups, std::optional<int> unit, const View<T>& c, T* work) const;
   void PassLines(Range groups, std::optional<int> unit, const View<T>& c, T* work) const;

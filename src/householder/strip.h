@@ -42,7 +42,15 @@ class Strip {
   static constexpr int kWidth = Vectors * kElements<T>;
 
   Strip() = default;
-  Strip(const View<T>& c, T* rows) : c_(c), rows_(rows) {}
+  /// If they pass only once, those that lie so already stay where they are.
+  Strip(const View<T>& c, T* rows, bool passOnce) : c_(c), rows_(rows), step_(kWidth) {
+    if (!passOnce || !c.isAdjoint || c.columns < kWidth) return;
+    rows_ = c.data, step_ = c.ld;
+    read_ = written_ = c.rows;
+    // No processor fetches short pieces of rows ahead that lie far apart.
+    constexpr int kAhead = 8 * kWidth;
+    for (int i = 0; i < c.rows; ++i) FetchBlock(kWidth, 1, Row(i) + kAhead, 0);
+  }
 
   /// Begins with the columns of the identity from number `first` on instead.
   void BecomeIdentity(int first) {
@@ -51,7 +59,8 @@ class Strip {
     read_ = c_.rows;
   }
 
-  T* Row(std::int64_t i) const { return rows_ + i * kWidth; }
+  T* Row(std::int64_t i) const { return rows_ + i * step_; }
+  std::int64_t Step() const { return step_; }
 
   void ReadTo(int end) {
     if (end > read_) ReadRows<kWidth, T>(c_.Block(read_, 0, end - read_, c_.columns), Row(read_));
@@ -67,6 +76,7 @@ class Strip {
  private:
   View<T> c_;
   T* rows_;
+  std::int64_t step_;
   int read_ = 0;
   int written_ = 0;
 };

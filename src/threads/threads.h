@@ -4,6 +4,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cstdint>
 
 #include "service/alone.h"
@@ -56,17 +57,58 @@ inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t me
   return {std::min(units.begin * unit, count), std::min(units.end * unit, count)};
 }
 
+/// Rounds in that direction to the end of a scope.
+class WithRounding {
+ public:
+  explicit WithRounding(int direction) : before_(std::fegetround()) {
+    if (direction != before_) std::fesetround(direction);
+  }
+  ~WithRounding() {
+    if (std::fegetround() != before_) std::fesetround(before_);
+  }
+  WithRounding(const WithRounding&) = delete;
+
+ private:
+  const int before_;
+};
+
+/// The region of a call that joins all of its regions to one, see one_region.h.
+class RegionOfCall {
+ public:
+  using Work = void (*)(void* data, int member, int members);
+  virtual void Run(int threads, Work work, void* data) = 0;
+
+  /// That of the calling thread, if it may hand out work.
+  static RegionOfCall*& Current() {
+    static thread_local RegionOfCall* current = nullptr;
+    return current;
+  }
+
+ protected:
+  ~RegionOfCall() = default;
+};
+
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
-/// get fewer than it asks for, so the work is split by `members`. It may hold OpenMP barriers.
+/// get fewer than it asks for, so the work is split by `members`.
 ///
 /// This is the only place where the library opens a region, and no member opens another one, not
 /// even where the program allows regions within regions: the threads are all at work.
+///
+/// All members round as the caller does. Else the result would depend on who does what.
 template <class Work>
 void OnTeam(int threads, Work work) {
   if (threads <= 1) return work(0, 1);
+  if (RegionOfCall* const region = RegionOfCall::Current()) {
+    const auto run = [](void* data, int member, int members) {
+      (*static_cast<Work*>(data))(member, members);
+    };
+    return region->Run(threads, run, &work);
+  }
+  const int rounding = std::fegetround();
 #pragma omp parallel num_threads(threads)
   {
     const Activity member(activity::kOther);
+    const WithRounding scope(rounding);
     WorkAlone();
     work(omp_get_thread_num(), omp_get_num_threads());
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "threads/task_graph.h"
 #include "threads/team.h"
 
 namespace qlapack {
@@ -11,11 +12,13 @@ template <class Work>
 void OnWaitingTeam(int threads, Work work) {
   TeamBarrierArea barrier;
   BarrierInit(&barrier, threads);
+  SharedCounter isReadyForFewer;
   OnTeam(threads, [&](int member, int members) {
-    if (members != threads) {
-#pragma omp single
+    if (members != threads && member == 0) {
       BarrierReinit(&barrier, members);
+      isReadyForFewer.Store(1);
     }
+    for (Idle idle; members != threads && isReadyForFewer.Load() == 0;) idle();
     work(Team{&barrier, members, member});
   });
 }

@@ -17,10 +17,12 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 
 #include "frame/buffer.h"
 #include "tiles/inverse_graph.h"
 #include "tiles/trsm.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -55,10 +57,10 @@ class StepCopies {
     factors_[place] = PackRightFactor(x, c, RoomAt(place));
   }
 
-  /// Room for the corners V and M, and for the inverse of M V, none of which are packed.
+  /// Room for the corners V, M and X, none of which are packed.
   T* RoomForV(int k) const { return RoomAt(Place(k, perStep_ - 3)); }
   T* RoomForM(int k) const { return RoomAt(Place(k, perStep_ - 2)); }
-  T* RoomForInverse(int k) const { return RoomAt(Place(k, perStep_ - 1)); }
+  T* RoomForX(int k) const { return RoomAt(Place(k, perStep_ - 1)); }
 
  private:
   std::int64_t Size() const { return window_ * perStep_ * tile_; }
@@ -93,11 +95,106 @@ void DropImaginaryParts(const View<T>& a) {
   }
 }
 
+/// Whether elements on the diagonal are so large that their multiples may overflow in solutions
+/// that are finite. Products with the inverse don't. But where a reciprocal overflows, only
+/// solutions keep it to its place.
+template <class T>
+bool IsLarge(const View<T>& u) {
+  using R = Real<T>;
+  constexpr R kLarge = sizeof(R) == 4 ? 0x1p16 : 0x1p128;
+  R least = kLarge, largest = 0;
+  for (std::int64_t j = 0; j < u.rows; ++j) {
+    const R size = Abs1(u.data[j * (u.ld + std::int64_t{1})]);
+    least = std::min(least, size);
+    largest = std::max(largest, size);
+  }
+  return largest > kLarge && least >= std::numeric_limits<R>::min();
+}
+
+/// B := alpha U B, from the first rows on: the others are still needed.
+template <class T>
+void MultiplyByUpper(std::type_identity_t<T> alpha, const View<T>& u, const View<T>& b) {
+  constexpr int kLeaf = 32, kColumns = 64;
+  if (u.rows > kLeaf) {
+    const int head = ShareInUnits(u.rows, kLeaf, 2, 0).Count();
+    const int tail = u.rows - head;
+    const View<T> first = b.Block(0, 0, head, b.columns);
+    const View<T> second = b.Block(head, 0, tail, b.columns);
+    MultiplyByUpper(alpha, u.Block(0, 0, head, head), first);
+    Multiply(alpha, u.Block(0, head, head, tail), second, T(1), first);
+    return MultiplyByUpper(alpha, u.Block(head, head, tail, tail), second);
+  }
+  T square[kLeaf * kLeaf] = {};
+  const View<T> factor = {square, u.rows, u.rows, kLeaf, u.isAdjoint};
+  SetUpper(factor, u, std::identity());
+  T copies[kLeaf * kColumns];
+  for (int j = 0; j < b.columns; j += kColumns) {
+    const View<T> c = b.Block(0, j, b.rows, std::min(kColumns, b.columns - j));
+    const View<T> copy = {copies, c.rows, c.columns, b.isAdjoint ? kColumns : kLeaf, b.isAdjoint};
+    Copy(c, copy);
+    Multiply(alpha, factor, copy, T(0), c);
+  }
+}
+
+/// Solves for the identity, and takes the triangle that isn't zero.
+template <int kLeaf, class T>
+void InvertLeaf(const View<T>& u) {
+  const int n = u.rows;
+  T inverse[kLeaf * kLeaf] = {};
+  for (int j = 0; j < n; ++j) inverse[j + j * kLeaf] = T(1);
+  TileTrsm(Side::Left, u.isAdjoint ? Triangle::Lower : Triangle::Upper, Op::None, Diagonal::NonUnit,
+           n, n, u.data, u.ld, inverse, kLeaf);
+  for (std::int64_t j = 0; j < n; ++j) {
+    const int begin = u.isAdjoint ? j : 0;
+    const int end = u.isAdjoint ? n : j + 1;
+    std::copy(inverse + begin + j * kLeaf, inverse + end + j * kLeaf, u.data + begin + j * u.ld);
+  }
+}
+
+template <class T>
+void Negate(const View<T>& a) {
+  if (a.isAdjoint) return Negate(a.Adjoint());
+  for (std::int64_t j = 0; j < a.columns; ++j) {
+    T* const column = a.data + j * a.ld;
+    std::transform(column, column + a.rows, column, std::negate<>());
+  }
+}
+
+/// The inverse of (U V; 0 W) is (U^-1 -U^-1 V W^-1; 0 W^-1).
+template <class T>
+void InvertInHalves(const View<T>& u, bool isLarge) {
+  constexpr int kLeaf = 16;
+  if (u.rows <= kLeaf && !isLarge) return InvertLeaf<kLeaf>(u);
+  if (u.rows == 1) {
+    *u.data = Reciprocal(*u.data);
+    return;
+  }
+  const int head = ShareInUnits(u.rows, u.rows <= kLeaf ? 1 : kLeaf, 2, 0).Count();
+  const int tail = u.rows - head;
+  const View<T> first = u.Block(0, 0, head, head);
+  const View<T> corner = u.Block(0, head, head, tail);
+  const View<T> second = u.Block(head, head, tail, tail);
+  if (isLarge) {
+    InvertInHalves(first, isLarge);
+    MultiplyByUpper(T(-1), first, corner);
+  } else {
+    Negate(corner);
+    Solve(Triangle::Upper, first, corner);
+    InvertInHalves(first, isLarge);
+  }
+  Solve(Triangle::Lower, second.Adjoint(), corner.Adjoint());
+  InvertInHalves(second, isLarge);
+}
+
 template <class T>
 class Inversion {
  public:
   Inversion(MatrixKind kind, const View<T>& a, int nb, const StepCopies<T>& copies)
-      : isHermitian_(kind == MatrixKind::Hermitian), a_(a), nb_(nb), copies_(copies) {}
+      : isHermitian_(kind == MatrixKind::Hermitian),
+        isLarge_(IsLarge(a)),
+        a_(a),
+        nb_(nb),
+        copies_(copies) {}
 
   void Run(const InverseTask& task) const {
     const auto [work, i, j, k, steps] = task;
@@ -115,14 +212,20 @@ class Inversion {
     return a_.Block(i * nb_, j * nb_, Order(i), Order(j));
   }
 
-  // The corners V and M of step k. They are copies, since the inverse takes their place.
-  View<T> V(int k) const { return {copies_.RoomForV(k), Order(k), Order(k), nb_, a_.isAdjoint}; }
-  View<T> M(int k) const {
-    if (isHermitian_) return V(k).Adjoint();
-    return {copies_.RoomForM(k), Order(k), Order(k), nb_, a_.isAdjoint};
+  // The corners V, M and X = V^-1 of step k. They are copies, since the inverse takes their place.
+  View<T> Corner(int k, T* room) const { return {room, Order(k), Order(k), nb_, a_.isAdjoint}; }
+  View<T> V(int k) const { return Corner(k, copies_.RoomForV(k)); }
+  View<T> M(int k) const { return isHermitian_ ? V(k).Adjoint() : Corner(k, copies_.RoomForM(k)); }
+  View<T> X(int k) const { return Corner(k, copies_.RoomForX(k)); }
+  void FindX(int k) const {
+    const View<T> x = X(k);
+    std::fill_n(x.data, std::int64_t{nb_} * x.rows, T());
+    SetUpper(x, V(k), std::identity());
+    InvertInHalves(x, isLarge_);
   }
   void KeepCorners(int k) const {
     SetUpper(V(k), Tile(k, k), std::negate<>());
+    if (isLarge_) FindX(k);
     if (isHermitian_) return;
     const View<T> m = M(k);
     SetUpper(m.Adjoint(), Tile(k, k).Adjoint(), std::negate<>());
@@ -130,7 +233,9 @@ class Inversion {
   }
 
   // x := V^-1 x, x := M^-1 x, x := x V^-1 and x := x M^-1
-  void SolveWithV(int k, const View<T>& x) const { Solve(Triangle::Upper, V(k), x); }
+  void SolveWithV(int k, const View<T>& x) const {
+    isLarge_ ? MultiplyByUpper(T(1), X(k), x) : Solve(Triangle::Upper, V(k), x);
+  }
   void SolveWithM(int k, const View<T>& x) const { Solve(Triangle::Lower, M(k), x); }
   void DivideByV(const View<T>& x, int k) const {
     Solve(Triangle::Lower, V(k).Adjoint(), x.Adjoint());
@@ -167,13 +272,12 @@ class Inversion {
   }
 
   void InvertCorner(int k) const {
+    if (!isLarge_) FindX(k);
     const View<T> tile = Tile(k, k);
-    const View<T> x = {copies_.RoomForInverse(k), tile.rows, tile.rows, nb_, tile.isAdjoint};
-    std::fill_n(x.data, std::int64_t{nb_} * x.rows, T());
-    SetUpper(x, V(k), std::identity());
-    InvertUpper(x);
-    DivideByM(x, k);
-    isHermitian_ ? SetUpper(tile, x, std::identity()) : Copy(x, tile);
+    const View<T> a = isHermitian_ ? Corner(k, copies_.RoomForM(k)) : tile;
+    Copy(X(k), a);
+    DivideByM(a, k);
+    if (isHermitian_) SetUpper(tile, a, std::identity());
   }
 
   void AddProduct(int i, int j, int k) const {
@@ -185,34 +289,11 @@ class Inversion {
   }
 
   const bool isHermitian_;
+  const bool isLarge_;
   const View<T> a_;
   const int nb_;
   const StepCopies<T>& copies_;
 };
-
-/// Solves for the identity, and takes the triangle that isn't zero.
-template <int kLeaf, class T>
-void InvertLeaf(const View<T>& u) {
-  const int n = u.rows;
-  T inverse[kLeaf * kLeaf] = {};
-  for (int j = 0; j < n; ++j) inverse[j + j * kLeaf] = T(1);
-  TileTrsm(Side::Left, u.isAdjoint ? Triangle::Lower : Triangle::Upper, Op::None, Diagonal::NonUnit,
-           n, n, u.data, u.ld, inverse, kLeaf);
-  for (std::int64_t j = 0; j < n; ++j) {
-    const int begin = u.isAdjoint ? j : 0;
-    const int end = u.isAdjoint ? n : j + 1;
-    std::copy(inverse + begin + j * kLeaf, inverse + end + j * kLeaf, u.data + begin + j * u.ld);
-  }
-}
-
-template <class T>
-void Negate(const View<T>& a) {
-  if (a.isAdjoint) return Negate(a.Adjoint());
-  for (std::int64_t j = 0; j < a.columns; ++j) {
-    T* const column = a.data + j * a.ld;
-    std::transform(column, column + a.rows, column, std::negate<>());
-  }
-}
 
 }  // namespace
 
@@ -228,21 +309,9 @@ bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T*
   return true;
 }
 
-/// In halves: the inverse of (U V; 0 W) is (U^-1 -U^-1 V W^-1; 0 W^-1).
 template <class T>
 void InvertUpper(const View<T>& u) {
-  constexpr int kLeaf = 16;
-  if (u.rows <= kLeaf) return InvertLeaf<kLeaf>(u);
-  const int head = ShareInUnits(u.rows, kLeaf, 2, 0).Count();
-  const int tail = u.rows - head;
-  const View<T> first = u.Block(0, 0, head, head);
-  const View<T> corner = u.Block(0, head, head, tail);
-  const View<T> second = u.Block(head, head, tail, tail);
-  Negate(corner);
-  Solve(Triangle::Upper, first, corner);
-  Solve(Triangle::Lower, second.Adjoint(), corner.Adjoint());
-  InvertUpper(first);
-  InvertUpper(second);
+  InvertInHalves(u, IsLarge(u));
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                               \

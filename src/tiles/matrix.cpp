@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "frame/arguments.h"
+#include "frame/buffer.h"
 #include "frame/options.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
@@ -121,8 +122,9 @@ class Permutation {
     return kColumns <= rows && rows <= kRowsInTime * interchanges && rows <= kMostRows;
   }
 
-  /// `all` are the rows that have a part in it.
-  Permutation(Range rows, const int* partners, Range all) : count_(all.Count()) {
+  /// `all` are the rows that have a part in it. The room takes kColumns columns of them.
+  Permutation(Range rows, const int* partners, Range all, T* room)
+      : count_(all.Count()), rows_(room) {
     std::iota(from_, from_ + count_, 0);
     for (std::int64_t i = rows.begin; i < rows.end; ++i) {
       std::swap(from_[i - all.begin], from_[partners[i - rows.begin] - 1 - all.begin]);
@@ -131,32 +133,33 @@ class Permutation {
 
   /// Moves the rows in kColumns columns.
   void Apply(T* a, std::int64_t lda) {
-    T* const rows = reinterpret_cast<T*>(rows_);
-    TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows, kColumns);
+    TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows_, kColumns);
     for (int next = 0; next < count_; next += kColumns) {
       const int i = std::min(next, count_ - kColumns);
-      Tile::TransposeLines([&](int j) { return rows + from_[i + j] * kColumns; },
+      Tile::TransposeLines([&](int j) { return rows_ + from_[i + j] * kColumns; },
                            [=](int j) { return a + i + j * lda; });
     }
   }
 
  private:
   const int count_;
+  T* const rows_;
   int from_[kMostRows];
-  alignas(64) unsigned char rows_[kMostRows * kVectorBytes];
 };
 
-/// Moves rows in as many columns as are moved together, and returns their number. Not inlined: its
-/// caller's frame would grow.
+/// Moves rows in as many columns as are moved together, and returns their number.
 template <class T>
-[[gnu::noinline]] std::int64_t Permute(Range rows, const int* partners, Range all,
-                                       std::int64_t columns, T* a, std::int64_t lda) {
-  Permutation<T> permutation(rows, partners, all);
-  std::int64_t done = 0;
-  for (; done + permutation.kColumns <= columns; done += permutation.kColumns) {
-    permutation.Apply(a + all.begin + done * lda, lda);
-  }
-  return done;
+std::int64_t Permute(Range rows, const int* partners, Range all, std::int64_t columns, T* a,
+                     std::int64_t lda) {
+  constexpr int kColumns = Permutation<T>::kColumns;
+  return OnStack<T>(all.Count() * kColumns, [&](T* room) {
+    Permutation<T> permutation(rows, partners, all, room);
+    std::int64_t done = 0;
+    for (; done + kColumns <= columns; done += kColumns) {
+      permutation.Apply(a + all.begin + done * lda, lda);
+    }
+    return done;
+  });
 }
 
 }  // namespace

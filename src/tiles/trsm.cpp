@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+#include "frame/buffer.h"
+#include "frame/units.h"
 #include "gemm/gemm.h"
 #include "threads/waiting_team.h"
 #include "tiles/substitution.h"
@@ -83,16 +85,6 @@ void SolveLeaf(const Leaf<T>& leaf, Range known, const T* inverses, T* x) {
 
 /// Up to this order that is fastest. Beyond, most of the work can be left to matrix products.
 constexpr int kBlock = 64;
-
-/// Room on the stack, left as it is: an array of complex numbers would be cleared.
-template <class T, int Count>
-class Room {
- public:
-  operator T*() { return reinterpret_cast<T*>(bytes_); }
-
- private:
-  alignas(64) unsigned char bytes_[Count * sizeof(T)];
-};
 
 /// B := A, or its transpose. B is rows x columns.
 template <class T>
@@ -174,30 +166,35 @@ class Solver {
 
   void SolveBlock(Range unknowns) const {
     if (!isUnit_ && HasTinyPivot(unknowns)) return SolveByDivision(unknowns);
-    Room<T, kBlock * kBlock> panels;
-    Room<T, kBlock> inverses;
-    Block block;
-    block.order = unknowns.Count();
-    block.inverses = isUnit_ ? nullptr : static_cast<T*>(inverses);
-    const int fewest = isCopied_ ? kLeaf<T> / 2 : kLeaf<T>;
-    for (int first = 0, size; first < block.order; first += size) {
-      size = block.order - first >= fewest ? kLeaf<T> : kSmallLeaf<T>;
-      block.leaf[block.leaves++] = LeafAt(unknowns, first, size, panels + first * kBlock);
-    }
-    for (int j = 0; j < block.order && !isUnit_; ++j) {
-      const std::int64_t k = unknowns.begin + j;
-      inverses[j] = Reciprocal(isCopied_ ? G(k, k) : *PlaceOfG(k, k));
-    }
-    SolveLines(block, PlaceOf(unknowns.begin));
+    const int order = unknowns.Count();
+    const std::int64_t sizeOfPanels = RoundUp(order, kLeaf<T>) * kBlock;
+    const std::int64_t sizeOfLines = (order + kLeaf<T>)*kLines<T>;
+    OnStack<T>(sizeOfPanels + sizeOfLines + order, [&](T* panels) {
+      T* const lines = panels + sizeOfPanels;
+      T* const inverses = lines + sizeOfLines;
+      Block block;
+      block.order = order;
+      block.inverses = isUnit_ ? nullptr : inverses;
+      const int fewest = isCopied_ ? kLeaf<T> / 2 : kLeaf<T>;
+      for (int first = 0, size; first < order; first += size) {
+        size = order - first >= fewest ? kLeaf<T> : kSmallLeaf<T>;
+        block.leaf[block.leaves++] = LeafAt(unknowns, first, size, panels + first * kBlock);
+      }
+      for (int j = 0; j < order && !isUnit_; ++j) {
+        const std::int64_t k = unknowns.begin + j;
+        inverses[j] = Reciprocal(isCopied_ ? G(k, k) : *PlaceOfG(k, k));
+      }
+      SolveLines(block, PlaceOf(unknowns.begin), lines);
+    });
   }
 
-  void SolveLines(const Block& block, T* b) const {
+  /// x has room for the lines that are solved at once.
+  void SolveLines(const Block& block, T* b, T* x) const {
     const int order = block.order;
     // Conjugate unknowns solve the system of conj(G), which is what is stored.
     const bool conjugatesLines = isConjugated_ && !isCopied_;
     // No processor fetches the next lines ahead where each of their elements is on another page.
     const bool areColumnsApart = ldb_ * sizeof(T) >= 4096;
-    Room<T, (kBlock + kLeaf<T>)*kLines<T>> x;
     std::fill_n(x + order * kLines<T>, kLeaf<T> * kLines<T>, T());
     for (int line = 0; line < lines_; line += kLines<T>) {
       const int count = std::min(kLines<T>, lines_ - line);
@@ -308,9 +305,7 @@ template <class T>
 void SolveTogether(int threads, const Substitution<T>& g, int n, int columns, T* b,
                    std::int64_t ldb) {
   constexpr int kStep = 128;
-  using Unknowns = Room<T, kStep * kFewColumns>;
-  OnWaitingTeam(threads, [&](const Team& team) {
-    Unknowns found;
+  const auto solve = [&](const Team& team, T* found) {
     Range known = {0, 0};
     const auto copy = [&](const T* from, std::int64_t ldFrom, T* to, std::int64_t ldTo) {
       for (int j = 0; j < columns; ++j)
@@ -331,6 +326,9 @@ void SolveTogether(int threads, const Substitution<T>& g, int n, int columns, T*
                    b + j * ldb);
       }
     }
+  };
+  OnWaitingTeam(threads, [&](const Team& team) {
+    OnStack<T>(kStep * columns, [&](T* found) { solve(team, found); });
   });
 }
 

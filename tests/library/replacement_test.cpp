@@ -33,11 +33,14 @@ TEST(Ppsv, CallsTheProgramsOwnPotrf) {
   EXPECT_EQ(info, 9);
 }
 
-TEST(Ptsv, CallsTheProgramsOwnPtts2) {
-  const int one = 1;
+TEST(Ptsv, CallsTheProgramsOwnPtts2WhereThereIsSomethingToSolve) {
+  const int one = 1, none = 0;
   double d = 1, e = 0, b = 1;
   int info = 7;
   dptsv_(&one, &one, &d, &e, &b, &one, &info);
   EXPECT_EQ(info, 0);
+  EXPECT_EQ(solutions, 1);
+  dptsv_(&none, &one, &d, &e, &b, &one, &info);
+  dptsv_(&one, &none, &d, &e, &b, &one, &info);
   EXPECT_EQ(solutions, 1);
 }

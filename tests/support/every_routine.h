@@ -162,6 +162,7 @@ std::vector<Routine<T>> EveryRoutine() {
       {"syevd", syevd},
       {"sytrd", [](X& x) { PerPrecision<T>(ssytrd_, dsytrd_, chetrd_, zhetrd_)("L", &x.n, x.a.data(), &x.n, x.d.data(), x.e.data(), x.tau.data(), x.work.data(), &x.lwork, &x.info); }},
       {"sytrd_2stage", [](X& x) { PerPrecision<T>(ssytrd_2stage_, dsytrd_2stage_, chetrd_2stage_, zhetrd_2stage_)("N", "L", &x.n, x.a.data(), &x.n, x.d.data(), x.e.data(), x.tau.data(), x.work.data(), &x.half, &x.work[x.half], &x.half, &x.info); }},
+      {"sytrd_2stage V", [](X& x) { PerPrecision<T>(ssytrd_2stage_, dsytrd_2stage_, chetrd_2stage_, zhetrd_2stage_)("V", "L", &x.n, x.a.data(), &x.n, x.d.data(), x.e.data(), x.tau.data(), x.work.data(), &x.half, &x.work[x.half], &x.half, &x.info); }},
       {"lasr", [](X& x) { PerPrecision<T>(slasr_, dlasr_, clasr_, zlasr_)("L", "V", "F", &x.n, &x.n, x.e.data(), x.e.data(), x.a.data(), &x.n); }},
   };
   // clang-format on

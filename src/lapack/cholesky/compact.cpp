@@ -12,8 +12,8 @@
 #include <cmath>
 #include <limits>
 
+#include "frame/buffer.h"
 #include "frame/units.h"
-#include "gemm/worker.h"
 #include "lapack/cholesky/copied_triangle.h"
 #include "lapack/cholesky/unblocked.h"
 #include "vectors/products.h"
@@ -46,15 +46,14 @@ class Compact {
   static constexpr int FirstRow(int j) { return j / kWidth * kWidth; }
   static constexpr int kShift = 2 * kRows;
 
-  static constexpr int RoomForFactor(int n) {
+ public:
+  static int RoomToFactor(int n) {
     int room = 0;
-    for (int j = 0; j < n; ++j) room += RoomFor(n - FirstRow(j));
+    for (int j = 0; j < RoundUp(n, kWidth); ++j) room += RoomFor(n - FirstRow(j));
     return room;
   }
-  static_assert(sizeof(T) * RoomForFactor(kFactorOrder<T>) <= kStackBytes);
-  static_assert(sizeof(T) * RoomFor(kInverseOrder<T>) * (kInverseOrder<T> + kShift) <= kStackBytes);
+  static int RoomToInvert(int n) { return (RoundUp(n, kWidth) + kShift) * RoomFor(n); }
 
- public:
   Compact(const View<T>& a, T* room, bool isInverted) : a_(a), n_(a.rows) {
     const int wholePanels = RoundUp(n_, kWidth);
     for (int j = 0; j < wholePanels + (isInverted ? kShift : 0); ++j) {
@@ -249,20 +248,20 @@ template <class T>
 int FactorCompact(const View<T>& a) {
   constexpr int kFew = 12;
   if (a.rows <= kFew) return FactorUnblocked(a);
-  int info = 0;
-  WithStackRoom<T>([&](T* room) {
+  return OnStack<T>(Compact<T>::RoomToFactor(a.rows), [&](T* room) {
     Compact<T> copy(a, room, false);
-    info = copy.ToFactor();
+    const int info = copy.ToFactor();
     copy.WriteBack();
+    return info;
   });
-  return info;
 }
 
 template <class T>
 void InvertCompact(const View<T>& u) {
   constexpr int kFew = kIsComplex<T> ? 10 : 12;
   if (u.rows <= kFew) return InvertUnblocked(u);
-  WithStackRoom<T>([&](T* room) {
+  WithRoom<T>(Compact<T>::RoomToInvert(u.rows), [&](T* room) {
+    if (room == nullptr) return InvertUnblocked(u);
     Compact<T> copy(u, room, true);
     copy.ToInverse();
     copy.WriteBack();

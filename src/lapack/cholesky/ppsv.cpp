@@ -20,18 +20,15 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   });
   if (!isValid) return;
 
-  constexpr int kFew = 64 * 1024 / sizeof(T);
   const int ld = RoundUpToOdd(*n, 128 / sizeof(T));
-  const ShortBuffer<T, kFew> full(std::int64_t{ld} * *n);
-  if (!full) {
-    fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
-    return;
-  }
-  int unused = 0;  // The conversions can't fail.
-  Tpttr(uplo, n, ap, full.get(), &ld, &unused);
-  *info = lapack::Potrf(TriangleOf(uplo), *n, full.get(), ld);
-  if (*info == 0) Potrs(uplo, n, nrhs, full.get(), &ld, b, ldb, info);
-  Trttp(uplo, n, full.get(), &ld, ap, &unused);
+  WithRoom<T>(std::int64_t{ld} * *n, [&](T* full) {
+    if (full == nullptr) return fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
+    int unused = 0;  // The conversions can't fail.
+    Tpttr(uplo, n, ap, full, &ld, &unused);
+    *info = lapack::Potrf(TriangleOf(uplo), *n, full, ld);
+    if (*info == 0) Potrs(uplo, n, nrhs, full, &ld, b, ldb, info);
+    Trttp(uplo, n, full, &ld, ap, &unused);
+  });
 }
 
 }  // namespace

@@ -57,6 +57,82 @@ struct Run {
   std::ptrdiff_t lineStep;  ///< from this passing line to the next one
 };
 
+/// Calls work(run) for all rotations. A run ends where a rotation turns nothing: that one may not
+/// even write what it reads.
+template <class R, class Work>
+void ForEachRun(const Sequence<R>& sequence, int longest, R* lines, std::ptrdiff_t distance,
+                Work work) {
+  const int step = sequence.Step();
+  const int end = sequence.End();
+  for (int j = sequence.First(); j != end;) {
+    int next = j;
+    while (next != end && sequence.Turns(next) && std::abs(next - j) != longest) next += step;
+    if (next == j) {
+      j += step;
+      continue;
+    }
+    work(Run<R>{sequence.c + j, sequence.s + j, step, std::abs(next - j),
+                lines + sequence.Held(j) * distance, lines + sequence.Passing(j) * distance,
+                step * distance});
+    j = next;
+  }
+}
+
+/// Neighbouring numbers of a line, as many as a vector of that size holds.
+template <class R, int bytes>
+struct Neighbours {
+  using V = Vector<R, bytes>;
+  static V Get(const R* from) { return Load<R, bytes>(from); }
+  static void Put(R* to, V x) { Store<R, bytes>(to, x); }
+};
+
+/// A number of a matrix, whose parts are rotated at once.
+template <class T>
+struct OneNumber : Neighbours<Real<T>, sizeof(T)> {};
+template <>
+struct OneNumber<std::complex<float>> {
+  using V = Vector<float>;
+  static V Get(const float* from) {
+    double pair;  // moved as one number
+    std::memcpy(&pair, from, sizeof pair);
+    return reinterpret_cast<V>(Vector<double>{pair});
+  }
+  static void Put(float* to, V x) {
+    const double pair = reinterpret_cast<Vector<double>>(x)[0];
+    std::memcpy(to, &pair, sizeof pair);
+  }
+};
+
+/// Rotates `Count` elements of each line, which lie `distance` numbers apart. All are rounded
+/// alike, whatever they are.
+template <class Element, int Count, bool HoldsX, bool HandsOn, class R>
+void RotateElements(Run<R> run, std::ptrdiff_t distance) {
+  using V = typename Element::V;
+  V h[Count];
+  Unroll<Count>([&](auto i) { h[i] = Element::Get(run.held + i * distance); });
+  for (; run.count > 0; --run.count) {
+    const V c = *run.c - V{};
+    const V s = *run.s - V{};
+    Unroll<Count>([&](auto i) {
+      const V p = Element::Get(run.passing + i * distance);
+      const V x = HoldsX ? h[i] : p;
+      const V y = HoldsX ? p : h[i];
+      const V newX = Fma(s, y, c * x);
+      const V newY = Fma(c, y, -s * x);
+      h[i] = HoldsX != HandsOn ? newX : newY;
+      Element::Put((HandsOn ? run.held : run.passing) + i * distance,
+                   HoldsX != HandsOn ? newY : newX);
+    });
+    if (HandsOn) run.held = run.passing;
+    run.passing += run.lineStep;
+    run.c += run.step;
+    run.s += run.step;
+  }
+  Unroll<Count>([&](auto i) { Element::Put(run.held + i * distance, h[i]); });
+}
+
+// ---- columns, and rows as columns of a copy --------------------------------------------------
+
 /// The lines of a run stay in the cache while all strips pass.
 constexpr int kLongestRun = 32;
 
@@ -64,44 +140,16 @@ constexpr int kLongestRun = 32;
 template <class R>
 constexpr int kWidestStrip = 4 * kLanes<R>;
 
-/// Rotates `Count` numbers of each line. All are rounded alike, whichever vectors they are in.
-template <int Count, bool HoldsX, bool HandsOn, class R>
-void RotateStrip(Run<R> run) {
-  constexpr int kBytes = std::min<int>(Count * sizeof(R), kVectorBytes);
-  constexpr int kEach = kBytes >= 16 ? kBytes / sizeof(R) : 1;
-  using V = Vector<R, kEach * sizeof(R)>;
-
-  V h[Count / kEach];
-  Unroll<Count / kEach>([&](auto i) { h[i] = Load<R, sizeof(V)>(run.held + i * kEach); });
-  for (; run.count > 0; --run.count) {
-    const V c = *run.c - V{};
-    const V s = *run.s - V{};
-    Unroll<Count / kEach>([&](auto i) {
-      const V p = Load<R, sizeof(V)>(run.passing + i * kEach);
-      const V x = HoldsX ? h[i] : p;
-      const V y = HoldsX ? p : h[i];
-      const V newX = Fma(s, y, c * x);
-      const V newY = Fma(c, y, -s * x);
-      h[i] = HoldsX != HandsOn ? newX : newY;
-      Store<R, sizeof(V)>((HandsOn ? run.held : run.passing) + i * kEach,
-                          HoldsX != HandsOn ? newY : newX);
-    });
-    if (HandsOn) run.held = run.passing;
-    run.passing += run.lineStep;
-    run.c += run.step;
-    run.s += run.step;
-  }
-  Unroll<Count / kEach>([&](auto i) { Store<R, sizeof(V)>(run.held + i * kEach, h[i]); });
-}
-
 /// Rotates the numbers of each line from `first` on, in strips.
 template <bool HoldsX, bool HandsOn, int Widest, class R>
 void RotateColumns(const Run<R>& run, std::int64_t first, std::int64_t end) {
+  constexpr int kBytes = std::min<int>(Widest * sizeof(R), kVectorBytes);
+  constexpr int kEach = kBytes >= 16 ? kBytes / sizeof(R) : 1;
   for (; end - first >= Widest; first += Widest) {
     Run<R> strip = run;
     strip.held += first;
     strip.passing += first;
-    RotateStrip<Widest, HoldsX, HandsOn>(strip);
+    RotateElements<Neighbours<R, kEach * sizeof(R)>, Widest / kEach, HoldsX, HandsOn>(strip, kEach);
   }
   if constexpr (Widest > 1) {
     if (first < end) RotateColumns<HoldsX, HandsOn, Widest / 2>(run, first, end);
@@ -110,7 +158,7 @@ void RotateColumns(const Run<R>& run, std::int64_t first, std::int64_t end) {
 
 /// Rotates at most a strip of each row as columns of a copy, where the numbers fill whole vectors.
 template <class T, bool HoldsX, bool HandsOn>
-void RotateRows(const Run<Real<T>>& run, std::int64_t lda, std::int64_t columns) {
+void RotateCopyOfRows(const Run<Real<T>>& run, std::int64_t lda, std::int64_t columns) {
   using R = Real<T>;
   alignas(64) std::byte room[(kLongestRun + 1) * kWidestStrip<R> * sizeof(R)];
   T* const copy = reinterpret_cast<T*>(room);
@@ -132,96 +180,58 @@ void RotateRows(const Run<Real<T>>& run, std::int64_t lda, std::int64_t columns)
   TransposeBlock<T, kVectorBytes>(columns, run.count, copyOfPassing, next, passing, lda);
 }
 
-/// Applies the whole sequence to so many elements of each line. A run ends where a rotation turns
-/// nothing: that one may not even write what it reads.
-template <class T, bool HoldsX, bool HandsOn>
-void RotateInRuns(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t lda,
-                  std::int64_t elements) {
-  using R = Real<T>;
-  constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  const std::ptrdiff_t distance = isLeft ? kParts : lda * kParts;
-  R* const lines = reinterpret_cast<R*>(a);
-  const int step = sequence.Step();
-  const int end = sequence.End();
-  for (int j = sequence.First(); j != end;) {
-    int next = j;
-    while (next != end && sequence.Turns(next) && next - j != kLongestRun * step) next += step;
-    if (next == j) {
-      j += step;
-      continue;
-    }
-    const Run<R> run = {sequence.c + j,
-                        sequence.s + j,
-                        step,
-                        std::abs(next - j),
-                        lines + sequence.Held(j) * distance,
-                        lines + sequence.Passing(j) * distance,
-                        step * distance};
-    if (isLeft) {
-      RotateRows<T, HoldsX, HandsOn>(run, lda, elements);
-    } else {
-      RotateColumns<HoldsX, HandsOn, kWidestStrip<R>>(run, 0, elements * kParts);
-    }
-    j = next;
+// ---- rows where they are ---------------------------------------------------------------------
+
+/// Rotates the elements of each row from column `first` on, some columns at a time.
+template <class T, bool HoldsX, bool HandsOn, int Widest = 8>
+void RotateRows(const Run<Real<T>>& run, std::int64_t lda, std::int64_t first, std::int64_t end) {
+  const std::ptrdiff_t distance = lda * (sizeof(T) / sizeof(Real<T>));
+  for (; end - first >= Widest; first += Widest) {
+    Run<Real<T>> group = run;
+    group.held += first * distance;
+    group.passing += first * distance;
+    RotateElements<OneNumber<T>, Widest, HoldsX, HandsOn>(group, distance);
+  }
+  if constexpr (Widest > 1) {
+    if (first < end) RotateRows<T, HoldsX, HandsOn, Widest - 1>(run, lda, first, end);
   }
 }
 
-/// A number of a matrix, whose parts are rotated at once.
-template <class T>
-using Number = std::conditional_t<kIsComplex<T>, Vector<Real<T>>, T>;
-template <class T>
-Number<T> LoadNumber(const T* from) {
-  if constexpr (sizeof(Number<T>) == sizeof(T)) {
-    return Load<Real<T>, sizeof(T)>(reinterpret_cast<const Real<T>*>(from));
-  } else {
-    double pair;  // moved as one number
-    std::memcpy(&pair, from, sizeof pair);
-    return reinterpret_cast<Number<T>>(Vector<double>{pair});
-  }
-}
-template <class T>
-void StoreNumber(T* to, Number<T> x) {
-  if constexpr (sizeof(Number<T>) == sizeof(T)) {
-    Store<Real<T>, sizeof(T)>(reinterpret_cast<Real<T>*>(to), x);
-  } else {
-    const double pair = reinterpret_cast<Vector<double>>(x)[0];
-    std::memcpy(static_cast<void*>(to), &pair, sizeof pair);
-  }
-}
-
-/// One rotation of rows after the other: a small matrix is done before others have looked for
-/// strips.
-template <class T>
-void RotateRowsPlainly(const Sequence<Real<T>>& sequence, T* a, std::int64_t lda,
-                       std::int64_t columns) {
-  for (int j = sequence.First(); j != sequence.End(); j += sequence.Step()) {
-    if (!sequence.Turns(j)) continue;
-    const Number<T> c = sequence.c[j] - Number<T>{}, s = sequence.s[j] - Number<T>{};
-    T* xAt = a + std::min(sequence.Held(j), sequence.Passing(j));
-    T* yAt = a + std::max(sequence.Held(j), sequence.Passing(j));
-    for (std::int64_t i = 0; i < columns; ++i, xAt += lda, yAt += lda) {
-      const Number<T> x = LoadNumber(xAt), y = LoadNumber(yAt);
-      StoreNumber(xAt, Fma(s, y, c * x));
-      StoreNumber(yAt, Fma(c, y, -s * x));
-    }
-  }
-}
+// ---- all -------------------------------------------------------------------------------------
 
 /// Rotates all lines of a part of the matrix, which begins with `a`.
+template <class T, bool HoldsX, bool HandsOn>
+void Rotate(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t lda,
+            std::int64_t elements) {
+  using R = Real<T>;
+  constexpr int kParts = sizeof(T) / sizeof(R);
+  constexpr int kFewColumns = 20, kFewRows = 8;  // a copy takes longer than it saves
+  R* const lines = reinterpret_cast<R*>(a);
+  if (!isLeft) {
+    ForEachRun(sequence, kLongestRun, lines, lda * kParts, [&](const Run<R>& run) {
+      RotateColumns<HoldsX, HandsOn, kWidestStrip<R>>(run, 0, elements * kParts);
+    });
+  } else if (elements <= kFewColumns || sequence.rotations < kFewRows) {
+    ForEachRun(sequence, sequence.rotations, lines, kParts,
+               [&](const Run<R>& run) { RotateRows<T, HoldsX, HandsOn>(run, lda, 0, elements); });
+  } else {
+    constexpr std::int64_t kStrip = kWidestStrip<R> / kParts;
+    for (std::int64_t i = 0; i < elements; i += kStrip) {
+      ForEachRun(sequence, kLongestRun, lines + i * lda * kParts, kParts, [&](const Run<R>& run) {
+        RotateCopyOfRows<T, HoldsX, HandsOn>(run, lda, std::min(elements - i, kStrip));
+      });
+    }
+  }
+}
+
 template <class T>
 void Rotate(const Sequence<Real<T>>& sequence, bool isLeft, T* a, std::int64_t lda,
             std::int64_t elements) {
-  constexpr std::int64_t kFewColumns = 20;
-  constexpr std::int64_t kStrip = kWidestStrip<Real<T>> * sizeof(Real<T>) / sizeof(T);
-  if (isLeft && elements <= kFewColumns) return RotateRowsPlainly(sequence, a, lda, elements);
-  const auto rotate = sequence.HandsOn()  ? sequence.HoldsX() ? RotateInRuns<T, true, true>
-                                                              : RotateInRuns<T, false, true>
-                       : sequence.HoldsX() ? RotateInRuns<T, true, false>
-                                          : RotateInRuns<T, false, false>;
-  if (!isLeft) return rotate(sequence, false, a, lda, elements);
-  for (std::int64_t i = 0; i < elements; i += kStrip) {
-    rotate(sequence, true, a + i * lda, lda, std::min(elements - i, kStrip));
-  }
+  const auto rotate = sequence.HandsOn()
+                          ? sequence.HoldsX() ? Rotate<T, true, true> : Rotate<T, false, true>
+                      : sequence.HoldsX() ? Rotate<T, true, false>
+                                          : Rotate<T, false, false>;
+  rotate(sequence, isLeft, a, lda, elements);
 }
 
 /// How many threads pay for an m x n matrix: from the right, one is as fast as the caches are. A

@@ -45,19 +45,21 @@ void RotateStripe(const RotationBatch<R>& batch, int stripe, const RealColumns<R
 /// memory for it: else, nothing is done.
 template <class R>
 bool IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
-  constexpr int kFewRotations = 2048, kFewColumns = 100;
+  constexpr int kFewRotations = 2048;
   const std::int64_t size = std::max<std::int64_t>(kFewRotations, RotationRing<R>::BatchSize(n));
-  const ShortBuffer<Rotation<R>, kFewRotations + kLanes<R>> room(size + kLanes<R>);
-  const ShortBuffer<R, Panel<R>::Room(kFewColumns)> panel(Panel<R>::Room(n));
-  if (!room || !panel) return false;
-  QlIteration<R> iteration(n, d, e);
-  RotationBatch<R> batch;
-  for (bool isLeft = true; isLeft;) {
-    batch.Clear(room.get(), size);
-    isLeft = iteration.Record(batch);
-    for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, panel.get());
-  }
-  return true;
+  return WithRoom<Rotation<R>>(size + kLanes<R>, [&](Rotation<R>* room) {
+    return WithRoom<R>(Panel<R>::Room(n), [&](R* panel) {
+      if (room == nullptr || panel == nullptr) return false;
+      QlIteration<R> iteration(n, d, e);
+      RotationBatch<R> batch;
+      for (bool isLeft = true; isLeft;) {
+        batch.Clear(room, size);
+        isLeft = iteration.Record(batch);
+        for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, panel);
+      }
+      return true;
+    });
+  });
 }
 
 /// The same by several threads.
@@ -87,23 +89,23 @@ int NonZeros(int n, const R* e) {
   return n - 1 - std::count(e, e + n - 1, R(0));
 }
 
+/// `order` has room for 3 n numbers, or is null when memory is short.
 template <class T>
-int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int ldz,
-                     Real<T>* work) {
+int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int ldz, Real<T>* work,
+                     int* order) {
   using R = Real<T>;
   constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  constexpr int kSmallOrder = 100;
   const RealColumns<R> columns = {reinterpret_cast<R*>(z), std::int64_t{n} * kParts,
                                   std::int64_t{ldz} * kParts};
   const int stripes = (columns.rows + Panel<R>::kRows - 1) / Panel<R>::kRows;
   const int threads = ThreadsFor(n, stripes);
-  const ShortBuffer<int, 3 * kSmallOrder> order(3 * std::int64_t{n});
 
   if (IsOneOf(compz, "I")) {
     LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, T(0), T(1));
   }
-  const bool isDone = order && (threads > 1 ? IterateTogether(n, d, e, columns, stripes, threads)
-                                            : IterateAlone(n, d, e, columns, stripes));
+  const bool isDone =
+      order != nullptr && (threads > 1 ? IterateTogether(n, d, e, columns, stripes, threads)
+                                       : IterateAlone(n, d, e, columns, stripes));
   int info = 0;
   if (!isDone) {
     OrvInform(
@@ -112,7 +114,7 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
     return info;
   }
   info = NonZeros(n, e);
-  if (info == 0) SortEigenpairs(n, d, columns, order.get(), threads);
+  if (info == 0) SortEigenpairs(n, d, columns, order, threads);
   return info;
 }
 
@@ -134,8 +136,13 @@ void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const 
     return !IsOneOf(compz, "NVI") ? 1 : *n < 0 ? 2 : *ldz < smallestLdz ? 6 : 0;
   });
   if (!isValid || *n == 0) return;
-  *info = IsOneOf(compz, "N") ? SteqrValuesOnly(*n, d, e)
-                              : SteqrWithVectors(compz, *n, d, e, z, *ldz, work);
+  if (IsOneOf(compz, "N")) {
+    *info = SteqrValuesOnly(*n, d, e);
+  } else {
+    *info = WithRoom<int>(3 * std::int64_t{*n}, [&](int* order) {
+      return SteqrWithVectors(compz, *n, d, e, z, *ldz, work, order);
+    });
+  }
 }
 
 #define QLAPACK_DEFINE(letter, T) \

@@ -10,7 +10,9 @@
 #include "lapack/eigen/steqr.h"
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
+#include "lapack/reduction/sytrd_tuning.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 namespace {
@@ -88,8 +90,11 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
     *work = kVectorsInWork;
     if (IsOneOf(jobz, "V")) *a = 1;
   } else if (n > 1) {
-    *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
-                             *lwork >= optimum ? plan : Reduction{.stages = 1});
+    const int smallestForSeveral = IsOneOf(jobz, "V") ? 100 : kLargestAlone<T> + 1;
+    InOneRegion(n >= smallestForSeveral, [&] {
+      *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
+                               *lwork >= optimum ? plan : Reduction{.stages = 1});
+    });
     *work = WorkspaceAnswer<T>(optimum);
   }
 }

@@ -1,80 +1,13 @@
 #include "lapack/eigen/syev_steps.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
-#include <type_traits>
 
-#include "threads/threads.h"
+#include "lapack/reduction/entries.h"
+#include "service/service.h"
 
 namespace qlapack {
-namespace {
-
-/// The sizes of non-negative numbers are in the order of their bits, and NaN comes last.
-template <class R>
-using Bits = std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>;
-
-template <class R>
-Bits<R> LargestSize(const R* x, std::int64_t count) {
-  Bits<R> largest = 0;
-  for (std::int64_t i = 0; i < count; ++i) {
-    largest = std::max(largest, std::bit_cast<Bits<R>>(std::abs(x[i])));
-  }
-  return largest;
-}
-
-/// Calls work(numbers, count) for the columns of a triangle without the diagonal, with the parts of
-/// complex numbers side by side, and for each diagonal entry, which counts as real.
-template <class T, class Work>
-void ForTriangle(Triangle triangle, int n, T* a, std::int64_t lda, int member, int members,
-                 Work work) {
-  constexpr int kParts = kIsComplex<T> ? 2 : 1;
-  const bool isUpper = triangle == Triangle::Upper;
-  auto* const parts = reinterpret_cast<Real<T>*>(a);
-  for (std::int64_t j = member; j < n; j += members) {
-    Real<T>* const diagonal = parts + (j + j * lda) * kParts;
-    work(diagonal, 1);
-    if (isUpper) {
-      work(diagonal - j * kParts, j * kParts);
-    } else {
-      work(diagonal + kParts, (n - 1 - j) * kParts);
-    }
-  }
-}
-
-int ThreadsToScale(int n) {
-  constexpr int kSmallestShared = 1000;
-  return n < kSmallestShared ? 1 : OrvGetMaxThreads();
-}
-
-/// The largest part of an entry; NaN if there is one.
-template <class T>
-Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda) {
-  using R = Real<T>;
-  const auto largestOf = [&](int member, int members) {
-    std::int64_t mine = 0;
-    ForTriangle(triangle, n, a, lda, member, members, [&](const R* x, std::int64_t count) {
-      mine = std::max<std::int64_t>(mine, LargestSize(x, count));
-    });
-    return mine;
-  };
-  std::int64_t largest = 0;
-  const int threads = ThreadsToScale(n);
-  if (threads == 1) {
-    largest = largestOf(0, 1);
-  } else {
-    OnWorkers(threads, [&](int member, int members) {
-      const std::int64_t mine = largestOf(member, members);
-      std::int64_t found = AtomicLoadInt64(&largest);
-      while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
-      }
-    });
-  }
-  return std::bit_cast<R>(static_cast<Bits<R>>(largest));
-}
-
-}  // namespace
 
 template <class T>
 int SyevPathSelect(bool wantsVectors, int n, int threads) {
@@ -119,11 +52,7 @@ Real<T> ScaleIntoRange(Triangle triangle, int n, T* a, int lda) {
   if (norm == 0 || !std::isfinite(norm) || (norm >= smallest && norm <= largest)) return 1;
 
   const R factor = (norm < smallest ? smallest : largest) / norm;
-  OnWorkers(ThreadsToScale(n), [&](int member, int members) {
-    ForTriangle(triangle, n, a, lda, member, members, [&](R* x, std::int64_t count) {
-      for (std::int64_t i = 0; i < count; ++i) x[i] *= factor;
-    });
-  });
+  ScaleTriangle(triangle, n, a, lda, factor);
   return factor;
 }
 

@@ -6,6 +6,10 @@
 // The intervals are halved by the count of numbers in them, so each eigenvalue is found to its last
 // digits, however small it is beside the others.
 //
+// A pivot may be zero: the next one is infinite then, and the one behind that is right again. Where
+// the program rounds downward, that zero is negative, and the infinity positive. So signs are
+// counted, not numbers below zero: one of the two is negative either way.
+//
 // That takes more operations than the QL iteration of ?STERF, where each one waits for the last.
 // But many x can be tried at once, in the lanes of vectors and by all threads.
 
@@ -121,7 +125,6 @@ class Bisection {
       values[first + k] = NumberAt<R>(high[k]);
   }
 
-  /// A pivot may be zero: the next one is infinite then, and the one behind that is right again.
   void CountBelow(const R* x, int* below) const {
     using Lanes = decltype(Wide<R>() < Wide<R>());  // -1 where true
     Wide<R> points[kVectors], pivots[kVectors];
@@ -135,7 +138,7 @@ class Bisection {
       const Wide<R> square = Broadcast(i == 0 ? R(0) : squares_[i - 1]);
       Unroll<kVectors>([&](auto v) {
         pivots[v] = d - points[v] - square / pivots[v];
-        counts[v] += pivots[v] < 0;
+        counts[v] += reinterpret_cast<Lanes>(pivots[v]) < 0;
       });
     }
     for (int k = 0; k < kBatch<R>; ++k) below[k] = -counts[k / kLanes<R>][k % kLanes<R>];
@@ -159,7 +162,7 @@ R SquareForBisection(int n, R* d, R* e) {
   for (int i = 0; i < n - 1; ++i) norm = std::max({norm, std::abs(d[i]), std::abs(e[i])});
   const int exponent = std::clamp(kExponent - std::ilogb(norm), -kExponent, kExponent);
   const R factor = std::scalbn(R(1), exponent);
-  for (int i = 0; i < n; ++i) d[i] = d[i] * factor + 0;  // no negative zero
+  for (int i = 0; i < n; ++i) d[i] *= factor;
   for (int i = 0; i < n - 1; ++i) {
     e[i] = std::max((e[i] * factor) * (e[i] * factor), std::numeric_limits<R>::min());
   }

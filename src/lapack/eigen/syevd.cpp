@@ -12,7 +12,9 @@
 #include "lapack/eigen/syev.h"
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
+#include "lapack/reduction/sytrd_tuning.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
 
@@ -220,12 +222,15 @@ void Syevd(const SyevdArguments<T>& x) {
   constexpr int kSmallestForOwnWorkspace = 300;
   const bool needsOwn = *x.lwork < best.work && n >= kSmallestForOwnWorkspace;
   const Buffer<T> own = needsOwn ? AllocateBuffer<T>(best.work) : nullptr;
-  if (own) {
-    SolveInSteps(x, plan, own.get(), best.work);
-  } else {
-    const bool isEnough = *x.lwork >= best.work;
-    SolveInSteps(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
-  }
+  const int smallestForSeveral = wantsVectors ? 200 : kLargestAlone<T> + 1;
+  InOneRegion(n >= smallestForSeveral, [&] {
+    if (own) {
+      SolveInSteps(x, plan, own.get(), best.work);
+    } else {
+      const bool isEnough = *x.lwork >= best.work;
+      SolveInSteps(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
+    }
+  });
   answer.iwork = least.iwork;
   x.Answer(answer);
 }

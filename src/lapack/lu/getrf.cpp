@@ -41,7 +41,7 @@ class Factorization {
         nb_(plan.blockSize),
         panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
         teams_(plan.teams),
-        room_(RoomFor(matrix)),
+        candidates_(AllocateCandidates<T>(LargestTeam())),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
         shared_(SetUpTeams(teams_)),
         packed_(plan.packsPanels
@@ -50,7 +50,7 @@ class Factorization {
 
   /// The message that says which memory is missing; NULL when the work can begin.
   const char* Fault() const {
-    if (!room_.IsAllocated()) {
+    if (!candidates_) {
       return "GETRF_ORV_THREAD: memory allocation error for work arrays, getrf netlib will be used";
     }
     if (!graph_.IsAllocated()) {
@@ -101,7 +101,7 @@ class Factorization {
 
   void FactorPanel(int k, const Team& team) {
     const LuPanel<T> panel = Panel(k);
-    const int info = FactorOnTeam(panel, team, room_.Of(team));
+    const int info = FactorOnTeam(panel, team, candidates_.get());
     // One panel is factored at a time, from the left: the first zero pivot stays.
     if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
     team.Wait();
@@ -174,9 +174,8 @@ class Factorization {
   }
 
   /// The largest team that factors a panel is that for the first one.
-  LuRoom<T> RoomFor(const LuPanel<T>& matrix) const {
-    const int members = std::max(teams_.panelTeam, TeamForTall<T>(a_.rows, nb_, teams_.threads));
-    return {members, matrix.rows, nb_};
+  int LargestTeam() const {
+    return std::max(teams_.panelTeam, TeamForTall<T>(a_.rows, nb_, teams_.threads));
   }
 
   const View<T> a_;
@@ -184,7 +183,7 @@ class Factorization {
   const int nb_;
   const int panels_;
   const TeamPartition teams_;
-  const LuRoom<T> room_;
+  const Buffer<PivotCandidate<T>> candidates_;
   LuTaskDag graph_;
   const Buffer<LuTeam> shared_;
   const Buffer<T> packed_;

@@ -18,16 +18,16 @@ namespace {
 template <class T>
 class Recursion {
  public:
-  Recursion(const LuPanel<T>& matrix, const Team& team, const PanelRoom<T>& room)
+  Recursion(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates)
       : matrix_(matrix),
         a_{matrix.a, matrix.rows, matrix.columns, matrix.lda},
         team_(team),
-        room_(room) {}
+        candidates_(candidates) {}
 
   /// Factors the columns first, ..., end - 1. Returns INFO.
   int Factor(int first, int end) const {
     if (end - first <= kPanelWidth) return FactorLeaf(first, end);
-    const int middle = first + (end - first) / 2 / kStripWidth<T> * kStripWidth<T>;
+    const int middle = first + (end - first) / 2 / kColumnUnit<T> * kColumnUnit<T>;
     const int infoOfLeft = Factor(first, middle);
     BringUpToDate(first, middle, end);
     const int infoOfRight = Factor(middle, end);
@@ -57,9 +57,9 @@ class Recursion {
 
   int FactorLeaf(int first, int end) const {
     int* const ipiv = matrix_.ipiv + first;
-    const int info = FactorPanel(
+    const int info = FactorLuPanel<T>(
         {matrix_.rows - first, end - first, a_.Block(first, first, 0, 0).data, a_.ld, ipiv}, team_,
-        room_);
+        candidates_);
     // The others have read what they need.
     for (int i = 0; team_.IsLeader() && i < end - first; ++i) ipiv[i] += first;
     return info == 0 ? 0 : first + info;
@@ -79,17 +79,8 @@ class Recursion {
   const LuPanel<T>& matrix_;
   const View<T> a_;
   const Team& team_;
-  const PanelRoom<T> room_;
+  PivotCandidate<T>* const candidates_;
 };
-
-constexpr int kRowsOnStack = 1024;
-
-/// Not inlined: its caller's frame would grow.
-template <class T>
-[[gnu::noinline]] int FactorOnStack(const LuPanel<T>& matrix) {
-  alignas(64) unsigned char strip[StripSize<T>(kRowsOnStack) * sizeof(T)];
-  return FactorOnTeam(matrix, kAlone, {reinterpret_cast<T*>(strip), nullptr});
-}
 
 /// Whether a copy pays in which rows lie in one piece: where a thread's caches hold the matrix.
 template <class T>
@@ -107,18 +98,15 @@ int FactorWithRoom(const LuPanel<T>& matrix) {
   if (IsForRows(matrix)) {
     if (const auto info = FactorByRows(matrix)) return *info;
   }
-  if (matrix.rows <= kRowsOnStack) return FactorOnStack(matrix);
-  const auto strip = AllocateBuffer<T>(StripSize<T>(matrix.rows));
-  if (!strip) return GetrfByReference(matrix);
-  return FactorOnTeam(matrix, kAlone, {strip.get(), nullptr});
+  return FactorOnTeam<T>(matrix, kAlone, nullptr);
 }
 
 }  // namespace
 
 template <class T>
-int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, const PanelRoom<T>& room) {
+int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates) {
   const int pivots = std::min(matrix.rows, matrix.columns);
-  const Recursion<T> recursion(matrix, team, room);
+  const Recursion<T> recursion(matrix, team, candidates);
   const int info = recursion.Factor(0, pivots);
   if (pivots < matrix.columns) recursion.BringUpToDate(0, pivots, matrix.columns);
   return info;
@@ -137,8 +125,8 @@ template <class T>
 int Getrf2TeamThread(const LuPanel<T>& matrix, ThreadBudget budget) {
   const int members = TeamForTall<T>(matrix.rows, matrix.columns, budget.threads);
   if (members <= 1 || matrix.rows <= matrix.columns) return Getrf2Alone(matrix, budget);
-  const LuRoom<T> room(members, matrix.rows, matrix.columns);
-  if (!room.IsAllocated()) {
+  const auto candidates = AllocateCandidates<T>(members);
+  if (!candidates) {
     OrvInform(
         "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
     return GetrfByReference(matrix);
@@ -149,7 +137,7 @@ int Getrf2TeamThread(const LuPanel<T>& matrix, ThreadBudget budget) {
   OnWorkers(members, [&](int thread, int threads) {
     const Team team = threads < members ? kAlone : Team{&barrier, members, thread};
     if (thread >= team.members) return;
-    const int infoOfMember = FactorOnTeam(matrix, team, room.Of(team));
+    const int infoOfMember = FactorOnTeam(matrix, team, candidates.get());
     if (team.IsLeader()) info = infoOfMember;
   });
   return info;
@@ -160,10 +148,10 @@ void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv
   *info = Getrf2TeamThread(LuPanel<T>{*m, *n, a, *lda, ipiv}, AskThreadBudget());
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                 \
-  template int FactorOnTeam(const LuPanel<T>&, const Team&, const PanelRoom<T>&); \
-  template int Getrf2Alone(const LuPanel<T>&, ThreadBudget);                      \
-  template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);                 \
+#define QLAPACK_DEFINE(letter, T)                                                \
+  template int FactorOnTeam(const LuPanel<T>&, const Team&, PivotCandidate<T>*); \
+  template int Getrf2Alone(const LuPanel<T>&, ThreadBudget);                     \
+  template int Getrf2TeamThread(const LuPanel<T>&, ThreadBudget);                \
   template void Getrf2TeamEntry(const int*, const int*, T*, const int*, int*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -10,7 +10,7 @@ namespace qlapack {
 /// Factors a matrix of any shape by all members of a team. Returns INFO. Members that go on to read
 /// the matrix wait for each other first.
 template <class T>
-int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, const PanelRoom<T>& room);
+int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates);
 
 /// The same on the calling thread, with room of its own. When all threads are to be used whatever
 /// the size, they are: the region that the caller expects is there, though only its first thread

@@ -4,7 +4,8 @@
 #include <numeric>
 
 #include "frame/buffer.h"
-#include "lapack/lu/lu_strip.h"
+#include "frame/units.h"
+#include "lapack/lu/short_strip.h"
 #include "vectors/products.h"
 #include "vectors/vector_tile.h"
 
@@ -27,7 +28,7 @@ template <class T>
 class LuByRows {
   using R = Real<T>;
   using Tile = VectorTile<T, kVectorBytes>;
-  static constexpr int kWidth = kStripWidth<T>;
+  static constexpr int kWidth = kColumnUnit<T>;
   static constexpr int kVectors = kWidth / kElements<T>;  // of a row of a strip
 
   /// So many strips and rows are brought up to date in registers, of which AVX2 has half as many.
@@ -44,7 +45,7 @@ class LuByRows {
 
   /// The elements that the copy takes, the room for a strip by columns, and the order of rows.
   std::int64_t RoomSize() const {
-    return strips_ * toNextStrip_ + StripSize<T>(matrix_.rows) +
+    return strips_ * toNextStrip_ + StripSize() +
            (matrix_.rows + kSpare) * sizeof(int) / sizeof(T) + 1;
   }
 
@@ -52,7 +53,7 @@ class LuByRows {
   int Run(T* room) {
     rows_ = room;
     columns_ = rows_ + strips_ * toNextStrip_;
-    order_ = reinterpret_cast<int*>(columns_ + StripSize<T>(matrix_.rows));
+    order_ = reinterpret_cast<int*>(columns_ + StripSize());
     std::iota(order_, order_ + matrix_.rows, 0);
     std::fill_n(order_ + matrix_.rows, kSpare, matrix_.rows);
     int info = 0;
@@ -81,6 +82,11 @@ class LuByRows {
   /// Behind the last row there is one of zeros. It stands in where some rows are worked on together
   /// and fewer are left.
   static constexpr int kSpare = std::max(kRows, kWidth);
+
+  /// The distance of a strip's columns where they are factored: an odd number of vectors keeps them
+  /// apart in the cache.
+  static std::int64_t StripDistance(int rows) { return RoundUpToOdd(rows, kElements<T>); }
+  std::int64_t StripSize() const { return StripDistance(matrix_.rows) * kWidth; }
 
   /// What stands in row i now.
   T* Row(std::int64_t i, std::int64_t strip) const {
@@ -138,14 +144,14 @@ class LuByRows {
   int FactorStrip(int strip) const {
     const int first = ColumnsBefore(strip);
     const int rows = matrix_.rows - first;
-    const std::int64_t ld = StripDistance<T>(rows);
+    const std::int64_t ld = StripDistance(rows);
     T* const columns = columns_ - first;
     for (int i = first; i < matrix_.rows; i += Tile::kSize) CopyToColumns(i, strip, columns, ld);
 
     int* const ipiv = matrix_.ipiv + first;
     const LuPanel<T> panel = {rows, WidthOf(strip), columns_ + Offset(strip) * ld,
                               static_cast<int>(ld), ipiv};
-    const int info = ::qlapack::FactorStrip(panel, 0, kAlone, nullptr);
+    const int info = FactorShortStrip(panel);
     for (int j = 0; j < panel.Pivots(); ++j) {
       ipiv[j] += first;
       std::swap(order_[first + j], order_[ipiv[j] - 1]);
@@ -265,9 +271,9 @@ class LuByRows {
 template <class T>
 std::optional<int> FactorByRows(const LuPanel<T>& matrix) {
   LuByRows<T> factorization(matrix);
-  const ShortBuffer<T, 128 * 1024 / sizeof(T)> room(factorization.RoomSize());
-  if (!room) return std::nullopt;
-  return factorization.Run(room.get());
+  return WithRoom<T>(factorization.RoomSize(), [&](T* room) {
+    return room == nullptr ? std::nullopt : std::optional(factorization.Run(room));
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T) template std::optional<int> FactorByRows(const LuPanel<T>&);

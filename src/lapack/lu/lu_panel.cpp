@@ -17,86 +17,38 @@ namespace {
 ///     A(k.., strip) = A(k.., strip) - L(k.., 0..k-1) U(0..k-1, strip)
 ///     P L U = A(k.., strip)
 ///
-/// The last step goes column by column. Each member of the team does all that for rows of its own.
-///
-/// The strip is worked on in a copy: its columns begin and end on whole vectors, which are stored
-/// and loaded again at the same places. It has the k rows of -U, and below them the member's own.
+/// Each member of the team solves for columns of its own, and does the rest for rows of its own.
 template <class T>
 class Panel {
   using R = Real<T>;
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kStripWidth<T>;
-  static constexpr int kColumnGroup = 4;
 
  public:
-  Panel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room)
+  Panel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates)
       : panel_(panel),
         lda_(panel.lda),
         mine_(TeamSliceRule(panel.rows, 64 / sizeof(T), team.members, team.rank)),
         team_(team),
-        candidates_(room.candidates),
-        x_(room.strip),
-        ldx_(StripDistance<T>(IsAlone() ? panel.rows : panel.columns + mine_.Count())) {}
+        candidates_(candidates) {}
 
-  int Run() {
+  int Run() const {
     int info = 0;
-    for (; known_ < panel_.columns; known_ += width_) {
-      width_ = std::min(kWidth, panel_.columns - known_);
-      ReadStrip();
-      BringUpToDate();
-      const int infoOfStrip = FactorStrip();
-      if (info == 0 && infoOfStrip > 0) info = known_ + infoOfStrip;
-      WriteStrip();
-      InterchangeRows({known_, known_ + width_}, pivotRows_, MyColumns(0, known_));
+    for (int first = 0; first < panel_.columns; first += kWidth) {
+      const int known = std::min(first, panel_.rows);
+      const int width = std::min(kWidth, panel_.columns - first);
+      team_.Wait();  // for the rows of L to the left
+      if (known > 0) BringUpToDate(known, first, width);
+      const int infoOfStrip = FactorStrip(known, first, width);
+      if (info == 0 && infoOfStrip > 0) info = known + infoOfStrip;
     }
     return info;
   }
 
  private:
-  bool IsAlone() const { return team_.members == 1; }
   T* At(std::int64_t i, std::int64_t j) const { return panel_.a + i + j * lda_; }
-  T* InStrip(std::int64_t i, std::int64_t j) const { return x_ + i + j * ldx_; }
 
-  // ---- the copy
-
-  void ReadStrip() {
-    team_.Wait();  // for the rows of L to the left
-    InterchangeRows({0, known_}, panel_.ipiv, MyColumns(known_, known_ + width_));
-    team_.Wait();
-    firstRow_ = std::max<std::int64_t>(known_, mine_.begin);
-    rows_ = known_ + std::max<std::int64_t>(0, mine_.end - firstRow_);
-    for (int j = 0; j < width_; ++j) {
-      CopyIn(known_, At(0, known_ + j), InStrip(0, j));
-      CopyIn(rows_ - known_, At(firstRow_, known_ + j), InStrip(known_, j));
-    }
-    // Products take whole groups of columns.
-    for (int j = width_; known_ > 0 && j % kColumnGroup != 0; ++j)
-      std::fill_n(InStrip(0, j), ldx_, T());
-  }
-  void WriteStrip() const {
-    const std::int64_t end = std::min<std::int64_t>(mine_.end, known_);
-    const std::int64_t begin = std::min(mine_.begin, end);
-    for (int j = 0; j < width_; ++j) {
-      CopyOut<true>(end - begin, InStrip(begin, j), At(begin, known_ + j));
-      CopyOut<false>(rows_ - known_, InStrip(known_, j), At(firstRow_, known_ + j));
-    }
-  }
-
-  /// Zeros fill the last vector.
-  static void CopyIn(std::int64_t count, const T* from, T* to) {
-    for (; count >= kEach; count -= kEach, from += kEach, to += kEach)
-      StoreElements(to, LoadElements(from));
-    if (count > 0) StoreElements(to, LoadElements(from, count));
-  }
-  template <bool IsNegative>
-  static void CopyOut(std::int64_t count, const T* from, T* to) {
-    const auto read = [](const T* x) { return IsNegative ? -LoadElements(x) : LoadElements(x); };
-    for (; count >= kEach; count -= kEach, from += kEach, to += kEach)
-      StoreElements(to, read(from));
-    if (count > 0) StoreElements(to, count, read(from));
-  }
-
-  /// The part of the columns first, ..., end - 1 in which this member moves rows.
+  /// The part of some columns in which this member moves rows.
   Range MyColumns(int first, int end) const {
     const Range mine = Share(end - first, team_.members, team_.rank);
     return {first + mine.begin, first + mine.end};
@@ -105,82 +57,108 @@ class Panel {
     ::qlapack::InterchangeRows(rows, partners, columns.Count(), At(0, columns.begin), lda_);
   }
 
-  int FactorStrip() {
-    const int rows = rows_ - known_;
-    const LuPanel<T> strip = {rows, width_, InStrip(known_, 0), static_cast<int>(ldx_), pivotRows_};
-    const int info = ::qlapack::FactorStrip(strip, firstRow_ - known_, team_, candidates_);
-    for (int j = 0; j < width_; ++j) pivotRows_[j] += known_;
-    if (team_.IsLeader()) std::copy_n(pivotRows_, width_, panel_.ipiv + known_);
+  int FactorStrip(int known, int first, int width) const {
+    int pivotRows[kWidth];
+    const LuPanel<T> strip = {panel_.rows - known, width, At(known, first), panel_.lda, pivotRows};
+    const Range mine = {std::max<std::int64_t>(0, mine_.begin - known), mine_.end - known};
+    const int info = ::qlapack::FactorStrip(strip, mine, team_, candidates_);
+    const int pivots = strip.Pivots();
+    for (int j = 0; j < pivots; ++j) pivotRows[j] += known;
+    InterchangeRows({known, known + pivots}, pivotRows, MyColumns(0, first));
+    if (team_.IsLeader()) std::copy_n(pivotRows, pivots, panel_.ipiv + known);
     return info;
   }
 
   // ---- products with what is known
 
-  void BringUpToDate() const {
-    if (known_ == 0) return;
-    static constexpr auto kUpdates = []<int... I>(std::integer_sequence<int, I...>) {
-      return std::array{&Panel::BringUpToDate<(I + 1) * kColumnGroup>...};
+  void BringUpToDate(int known, int first, int width) const {
+    static constexpr auto kSolve = []<int... I>(std::integer_sequence<int, I...>) {
+      return std::array{&Panel::SolveForU<I + 1>...};
     }
-    (std::make_integer_sequence<int, kWidth / kColumnGroup>());
-    (this->*kUpdates[(width_ - 1) / kColumnGroup])();
+    (std::make_integer_sequence<int, kWidth>());
+    static constexpr auto kSubtract = []<int... I>(std::integer_sequence<int, I...>) {
+      return std::array{&Panel::SubtractProduct<I + 1>...};
+    }
+    (std::make_integer_sequence<int, kWidth>());
+    const Range columns = MyColumns(first, first + width);
+    InterchangeRows({0, known}, panel_.ipiv, columns);
+    if (columns.Count() > 0) (this->*kSolve[columns.Count() - 1])(known, At(0, columns.begin));
+    team_.Wait();  // for the others' columns of U
+    (this->*kSubtract[width - 1])(known, At(0, first));
   }
+
+  /// x := L^-1 x for the first rows of some columns.
   template <int Columns>
-  void BringUpToDate() const {
-    constexpr int kVectors = 16 / Columns;
-    int i = 0;
-    for (; i + kEach <= known_; i += kEach) Update<Columns, 1, true, true>(i, i, At(i, 0), kEach);
-    if (i < known_) Update<Columns, 1, false, true>(i, i, At(i, 0), known_ - i);
-
-    i = known_;
-    const T* l = At(firstRow_, 0);
-    for (; i + kVectors * kEach <= rows_; i += kVectors * kEach, l += kVectors * kEach) {
-      Update<Columns, kVectors, true, false>(i, known_, l, 0);
+  void SolveForU(int known, T* x) const {
+    const std::int64_t lda = lda_;
+    for (int i = 0; i < known; i += kEach) {
+      const int count = std::min(kEach, known - i);
+      const T* l = At(i, 0);
+      Wide<R> sums[Columns];
+      Unroll<Columns>([&](auto j) { sums[j] = LoadElements(x + i + j * lda, count); });
+      for (int k = 0; k < i; ++k, l += lda) {
+        const Addend<T> rows(LoadElements(l, count));
+        Unroll<Columns>(
+            [&](auto j) { sums[j] = rows.SubtractFrom(sums[j], Factor<T>(x[k + j * lda])); });
+      }
+      UnrollWhile<kEach - 1>([&](auto k) {
+        if (k + 1 >= count) return false;
+        const auto isBelow = RowNumbers<T>() > Index<T>(k);
+        const Addend<T> below(isBelow ? LoadElements(l, count) : Wide<R>{});  // U stands above
+        Unroll<Columns>([&](auto j) {
+          const Wide<R> next = below.SubtractFrom(sums[j], Factor<T>::template Of<k>(sums[j]));
+          sums[j] = isBelow ? next : sums[j];  // also if U is infinite
+        });
+        l += lda;
+        return true;
+      });
+      Unroll<Columns>([&](auto j) { StoreElements(x + i + j * lda, count, sums[j]); });
     }
-    for (; i + kEach <= rows_; i += kEach, l += kEach) {
-      Update<Columns, 1, true, false>(i, known_, l, 0);
-    }
-    if (i < rows_) Update<Columns, 1, false, false>(i, known_, l, rows_ - i);
   }
 
-  /// Subtracts from some vectors of rows the product of `depth` columns of L and rows of U. Then
-  /// multiplies them by the inverse of the block of L behind these columns, if that is on the
-  /// diagonal.
-  template <int Columns, int Vectors, bool IsWhole, bool IsOnDiagonal>
-  [[gnu::always_inline]] void Update(int row, int depth, const T* l, int rows) const {
-    T* const x = InStrip(row, 0);
-    const std::int64_t ldx = ldx_, lda = lda_;
-    const auto read = [&](const T* l) __attribute__((always_inline)) {
-      return IsWhole ? LoadElements(l) : LoadElements(l, rows);
-    };
+  /// Subtracts from my rows of a strip the product of `known` columns of L and rows of U.
+  template <int Columns>
+  void SubtractProduct(int known, T* strip) const {
+    constexpr int kVectors = std::min(16 / Columns, 4);
+    std::int64_t i = std::max<std::int64_t>(known, mine_.begin);
+    for (; i + kVectors * kEach <= mine_.end; i += kVectors * kEach) {
+      Update<Columns, kVectors>(
+          known, i, strip, [](const T* x) { return LoadElements(x); },
+          [](T* x, Wide<R> y) { StoreElements(x, y); });
+    }
+    for (; i + kEach <= mine_.end; i += kEach) {
+      Update<Columns, 1>(
+          known, i, strip, [](const T* x) { return LoadElements(x); },
+          [](T* x, Wide<R> y) { StoreElements(x, y); });
+    }
+    if (const int count = mine_.end - i; count > 0) {
+      Update<Columns, 1>(
+          known, i, strip, [=](const T* x) { return LoadElements(x, count); },
+          [=](T* x, Wide<R> y) { StoreElements(x, count, y); });
+    }
+  }
+  template <int Columns, int Vectors, class Load, class Store>
+  [[gnu::always_inline]] void Update(int known, std::int64_t row, T* strip, Load load,
+                                     Store store) const {
+    const std::int64_t lda = lda_;
+    T* const x = strip + row;
+    const T* l = At(row, 0);
+    const T* u[Columns];
     Wide<R> sums[Columns][Vectors];
     Unroll<Columns>([&](auto j) {
-      Unroll<Vectors>([&](auto v) { sums[j][v] = LoadElements(x + j * ldx + v * kEach); });
+      u[j] = strip + j * lda;
+      Unroll<Vectors>([&](auto v) { sums[j][v] = load(x + j * lda + v * kEach); });
     });
-    const T* u[Columns];
-    Unroll<Columns>([&](auto j) { u[j] = x_ + j * ldx; });
-    for (; depth > 0; --depth, l += lda) {
+    for (int k = 0; k < known; ++k, l += lda) {
       Addend<T> rowsOfL[Vectors];
-      Unroll<Vectors>([&](auto v) { rowsOfL[v] = Addend<T>(read(l + v * kEach)); });
+      Unroll<Vectors>([&](auto v) { rowsOfL[v] = Addend<T>(load(l + v * kEach)); });
       Unroll<Columns>([&](auto j) {
-        const Factor<T> minus(*u[j]++);
-        Unroll<Vectors>([&](auto v) { sums[j][v] = rowsOfL[v].AddTo(sums[j][v], minus); });
-      });
-    }
-    if constexpr (IsOnDiagonal) {
-      Unroll<kEach - 1>([&](auto i) {
-        const auto isBelow = RowNumbers<T>() > Index<T>(i);
-        const Addend<T> minus(isBelow ? -read(l + i * lda) : Wide<R>{});  // U stands above
-        Unroll<Columns>([&](auto j) {
-          Wide<R>& sum = sums[j][0];
-          const Wide<R> next = minus.AddTo(sum, Factor<T>::template Of<i>(sum));
-          sum = isBelow ? next : sum;
-        });
+        const Factor<T> factor(u[j][k]);
+        Unroll<Vectors>([&](auto v) { sums[j][v] = rowsOfL[v].SubtractFrom(sums[j][v], factor); });
       });
     }
     Unroll<Columns>([&](auto j) {
-      Unroll<Vectors>([&](auto v) {
-        StoreElements(x + j * ldx + v * kEach, IsOnDiagonal ? -sums[j][v] : sums[j][v]);
-      });
+      Unroll<Vectors>([&](auto v) { store(x + j * lda + v * kEach, sums[j][v]); });
     });
   }
 
@@ -189,26 +167,18 @@ class Panel {
   const Range mine_;
   const Team& team_;
   PivotCandidate<T>* const candidates_;
-  T* const x_;
-  const std::int64_t ldx_;
-
-  int pivotRows_[kWidth];  ///< of the strip, as ipiv has them
-  int width_ = 0;
-  int known_ = 0;
-  std::int64_t firstRow_ = 0;
-  int rows_ = 0;
 };
 
 }  // namespace
 
 template <class T>
-int FactorPanel(const LuPanel<T>& panel, const Team& team, const PanelRoom<T>& room) {
+int FactorLuPanel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates) {
   const bool isSmall = team.members == 1 && panel.rows <= kSmallOrder<T>;
-  return isSmall ? FactorSmall(panel) : Panel<T>(panel, team, room).Run();
+  return isSmall ? FactorSmall(panel) : Panel<T>(panel, team, candidates).Run();
 }
 
 #define QLAPACK_DEFINE(letter, T) \
-  template int FactorPanel(const LuPanel<T>&, const Team&, const PanelRoom<T>&);
+  template int FactorLuPanel(const LuPanel<T>&, const Team&, PivotCandidate<T>*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -11,285 +11,219 @@
 namespace qlapack {
 namespace {
 
+/// Works from the left. Long columns come from far away, so a pass over them does all that can be
+/// done before the next pivot is known, and writes no more than it has finished:
+///
+///     L(:,j-1) = A(:,j-1) / U(j-1,j-1)
+///     A(:,j) = A(:,j) - L(:,0) U(0,j) - ... - L(:,j-1) U(j-1,j)
+///     the largest element of A(:,j) is the next pivot
 template <class T>
 class Strip {
   using R = Real<T>;
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kStripWidth<T>;
-  /// Who is alone factors so many columns first. Then the others get all these pivots at once.
-  /// There are others only with vectors of 64 bytes.
-  static constexpr int kPart = std::min(kWidth, 8);
 
  public:
-  Strip(const LuPanel<T>& strip, std::int64_t firstRow, const Team& team,
-        PivotCandidate<T>* candidates)
-      : strip_(strip),
-        firstRow_(firstRow),
-        team_(team),
-        candidates_(candidates),
+  Strip(const LuPanel<T>& strip, Range mine, const Team& team, PivotCandidate<T>* candidates)
+      : x_(strip.a),
+        ldx_(strip.lda),
         width_(strip.columns),
-        end_(IsAlone() ? std::min(kPart, width_) : width_),
-        rows_(strip.rows),
-        x_(strip.a),
-        ldx_(strip.lda) {}
+        pivots_(strip.Pivots()),
+        ipiv_(strip.ipiv),
+        mine_(mine),
+        team_(team),
+        candidates_(candidates) {}
 
   int Run() {
     int info = 0;
-    Wide<R> largest = LargestOfColumn(0);
-    const int pivots = IsAlone() ? strip_.Pivots() : width_;
-    for (int j = 0; j < pivots; ++j) {
-      if (j == end_) {
-        BringUpToDate();
-        largest = LargestOfColumn(j);
-      }
-      Pivot pivot = IsAlone() ? ChooseAlone(j, largest) : ChooseTogether(j, largest);
-      // A team doesn't take NaN for a pivot. A thread alone does, as the reference routine.
-      const bool isPivot = IsAlone() ? pivot.chosen[j] != T(0) : pivot.size > 0;
-      if (!isPivot && info == 0) info = j + 1;
-      T copies[2][kWidth];
-      T scale = 1;
-      if (pivot.size >= std::numeric_limits<R>::min()) {
-        scale = ReciprocalOfPivot(pivot.chosen[j], pivot.size);
-      } else if (pivot.size > 0) {
-        DivideColumn(j, pivot, copies);
-      }
-      largest = Eliminate(j, pivot, scale);
-      MoveRowsOfL(j, pivot);
+    T scale = 1;
+    for (int j = 0; j < pivots_; ++j) {
+      const Largest largest = Pass(j, scale);
+      IsAlone() ? ChooseAlone(j, largest) : ChooseTogether(j, largest);
+      const T pivot = u_[j][j];
+      if (pivot == T(0) && info == 0) info = j + 1;
+      scale = DivideByTiny(j, pivot) ? T(1) : ReciprocalOfPivot(pivot, Abs1(pivot));
     }
-    if (end_ < width_) BringUpToDate();  // they have no pivots
+    Pass(pivots_, scale);
     return info;
   }
 
  private:
   T* At(std::int64_t i, std::int64_t j) const { return x_ + i + j * ldx_; }
+  bool IsAlone() const { return team_.members == 1; }
+  bool IsMine(std::int64_t row) const { return mine_.begin <= row && row < mine_.end; }
+  /// My first row below so many pivots.
+  std::int64_t FirstBelow(int pivots) const { return std::max<std::int64_t>(pivots, mine_.begin); }
 
-  /// A row of the strip.
-  struct Row {
-    const T* values;
-    std::int64_t step;
-    T operator[](int j) const { return values[j * step]; }
+  // ---- passes over my rows
+
+  /// The size of the largest element of a column, and some rows among which it is.
+  struct Largest {
+    R size = -1;
+    Range rows = {0, 0};
   };
 
-  /// Brings the other columns up to date. The rows of U that they get lie in the first vector.
-  void BringUpToDate() {
-    if constexpr (kPart < kWidth) {
-      const int known = std::min(kPart, strip_.Pivots());
-      for (int j = kPart; j < width_; ++j) {
-        for (int k = 0; k < known; ++k) std::swap(*At(k, j), *At(strip_.ipiv[k] - 1, j));
-        Wide<R> top = LoadElements(At(0, j));
-        Factor<T> u[kPart];
-        Unroll<kPart>([&](auto k) {
-          u[k] = Factor<T>::template Of<k>(top);
-          const auto isBelow = RowNumbers<T>() > Index<T>(k);
-          const Addend<T> l(isBelow ? LoadElements(At(0, k)) : Wide<R>{});  // U stands above
-          top = isBelow ? l.SubtractFrom(top, u[k]) : top;                  // also if u is infinite
-        });
-        StoreElements(At(0, j), top);
-        for (std::int64_t i = kEach; i < rows_; i += kEach) {
-          Wide<R> sum = LoadElements(At(i, j));
-          Unroll<kPart>([&](auto k) { sum = Addend<T>(At(i, k)).SubtractFrom(sum, u[k]); });
-          StoreElements(At(i, j), sum);
+  /// Turns column known - 1 into one of L, and brings the next one up to date if that has a pivot.
+  Largest Pass(int known, T scale) const {
+    static constexpr auto kPasses = []<int... I>(std::integer_sequence<int, I...>) {
+      return std::array{&Strip::Pass<I, true>..., &Strip::Pass<I + 1, false>...};
+    }
+    (std::make_integer_sequence<int, kWidth>());
+    return (this->*kPasses[known < pivots_ ? known : kWidth + known - 1])(scale);
+  }
+  template <int Known, bool HasNext>
+  Largest Pass(T scale) const {
+    constexpr std::int64_t kRows = 512, kBytesAhead = 2048;
+    constexpr int kNewest = HasNext ? Known : Known - 1;  // the column that is farthest away
+    const std::int64_t ldx = ldx_;
+    const Factor<T> scaling(scale);
+    Factor<T> u[kWidth];
+    if constexpr (HasNext) Unroll<Known>([&](auto k) { u[k] = Factor<T>(u_[k][Known]); });
+    Wide<R> sizes;
+    const auto workOn = [&](T * x, auto load, auto store) __attribute__((always_inline)) {
+      Wide<R> l;
+      if constexpr (Known > 0) {
+        T* const column = x + (Known - 1) * ldx;
+        l = Addend<T>(load(column)).Times(scaling);
+        store(column, l);
+      }
+      if constexpr (HasNext) {
+        T* const column = x + Known * ldx;
+        Wide<R> next = load(column);
+        if constexpr (Known > 0) {
+          Unroll<Known - 1>(
+              [&](auto k) { next = Addend<T>(load(x + k * ldx)).SubtractFrom(next, u[k]); });
+          next = Addend<T>(l).SubtractFrom(next, u[Known - 1]);
+          store(column, next);
         }
+        sizes = Larger<R>(SizesOf<T>(next), sizes);
+      }
+    };
+    Largest largest;
+    for (std::int64_t i = FirstBelow(Known), end; i < mine_.end; i = end) {
+      const std::int64_t begin = i;
+      end = i + kRows;
+      end -= reinterpret_cast<std::uintptr_t>(At(end, kNewest)) % 64 / sizeof(T);  // whole lines
+      end = std::min(end, mine_.end);
+      sizes = Broadcast(R(-1));
+#pragma GCC unroll 4
+      for (; i + kEach <= end; i += kEach) {
+        __builtin_prefetch(At(i, kNewest) + kBytesAhead / sizeof(T));
+        workOn(
+            x_ + i, [](const T* x) { return LoadElements(x); },
+            [](T* x, Wide<R> y) { StoreElements(x, y); });
+      }
+      if (const int count = end - i; count > 0) {
+        workOn(
+            x_ + i, [=](const T* x) { return LoadElements(x, count); },
+            [=](T* x, Wide<R> y) { StoreElements(x, count, y); });
+      }
+      if constexpr (HasNext) {
+        const R size = LargestLane<R>(sizes)[0];
+        if (size > largest.size) largest = {size, {begin, end}};
       }
     }
-    end_ = width_;
+    return largest;
   }
 
-  /// In the place of a row that is another member's.
-  static constexpr int kElsewhere = -(1 << 30);
-
-  /// The rows that change places.
-  struct Pivot {
-    R size;
-    int diagonal, row;  ///< among mine
-    Row onDiagonal, chosen;
-  };
-
-  bool IsAlone() const { return team_.members == 1; }
-  bool IsOwner() const { return firstRow_ == 0 && rows_ > 0; }
-  /// My first row that can hold the pivot of column j.
-  int FirstCandidate(int j) const { return IsOwner() ? j : 0; }
-
-  Pivot ChooseAlone(int j, Wide<R> largest) {
-    const int row = Find(largest, j);
-    strip_.ipiv[j] = row + 1;
-    return {largest[0], j, row, {At(j, 0), ldx_}, {At(row, 0), ldx_}};
+  /// Divides a column by a pivot whose reciprocal may overflow; by 0 there is nothing to divide.
+  bool DivideByTiny(int j, T pivot) const {
+    if (!(Abs1(pivot) < std::numeric_limits<R>::min())) return false;
+    for (std::int64_t i = FirstBelow(j + 1); i < mine_.end && pivot != T(0); ++i) {
+      *At(i, j) /= pivot;
+    }
+    return true;
   }
 
-  Pivot ChooseTogether(int j, Wide<R> largest) {
+  // ---- pivots
+
+  /// The first row with the largest element of column j.
+  std::int64_t Find(const Largest& largest, int j) const {
+    auto [i, end] = largest.rows;
+    for (; i + kEach <= end; i += kEach) {
+      const unsigned lanes =
+          EqualLanes<R>(SizesOf<T>(LoadElements(At(i, j))), Broadcast<R>(largest.size));
+      if (lanes != 0) return i + __builtin_ctz(lanes) / kParts<T>;
+    }
+    while (Abs1(*At(i, j)) != largest.size) ++i;
+    return i;
+  }
+
+  void ChooseAlone(int j, const Largest& largest) {
+    const std::int64_t row = std::isnan(Abs1(*At(j, j))) ? j : Find(largest, j);
+    T onDiagonal[kWidth], chosen[kWidth];
+    for (int c = 0; c < width_; ++c) {
+      onDiagonal[c] = *At(j, c);
+      chosen[c] = *At(row, c);
+    }
+    Interchange(j, onDiagonal, row, chosen);
+  }
+
+  void ChooseTogether(int j, const Largest& largest) {
     PivotCandidate<T>* const candidates = candidates_ + j % 2 * (team_.members + 1);
-    const auto offer = [&](PivotCandidate<T>& slot, int row, R size) {
+    const auto offer = [&](PivotCandidate<T>& slot, std::int64_t row, R size) {
       slot.size = size;
-      slot.row = firstRow_ + row;
+      slot.row = row;
       for (int c = 0; c < width_; ++c) slot.values[c] = *At(row, c);
     };
     PivotCandidate<T>& onDiagonal = candidates[team_.members];
     candidates[team_.rank].size = -1;
-    if (FirstCandidate(j) < rows_) {
-      const int row = Find(largest, j);
-      offer(candidates[team_.rank], row, std::abs(*At(row, j)));
+    if (largest.size >= 0) offer(candidates[team_.rank], Find(largest, j), largest.size);
+    if (IsMine(j)) {
+      offer(onDiagonal, j, std::isnan(Abs1(*At(j, j))) ? std::numeric_limits<R>::infinity() : -1);
     }
-    if (IsOwner()) offer(onDiagonal, j, -1);
     team_.Wait();
 
     const PivotCandidate<T>* best = &onDiagonal;
     for (int member = 0; member < team_.members; ++member) {
       if (candidates[member].size > best->size) best = &candidates[member];
     }
-    strip_.ipiv[j] = best->row + 1;
-    const bool isMine = firstRow_ <= best->row && best->row < firstRow_ + rows_;
-    return {Abs1(best->values[j]),
-            IsOwner() ? j : kElsewhere,
-            isMine ? best->row - static_cast<int>(firstRow_) : kElsewhere,
-            {onDiagonal.values, 1},
-            {best->values, 1}};
+    Interchange(j, onDiagonal.values, best->row, best->values);
   }
 
-  /// Divides by a pivot whose reciprocal may overflow.
-  void DivideColumn(int j, Pivot& pivot, T (&copies)[2][kWidth]) const {
-    for (int c = 0; c < width_; ++c) {
-      copies[0][c] = pivot.onDiagonal[c];
-      copies[1][c] = pivot.chosen[c];
+  /// Puts the row with the pivot of column j onto the diagonal, as one of U.
+  void Interchange(int j, const T* onDiagonal, std::int64_t row, const T* chosen) {
+    ipiv_[j] = row + 1;
+    T* const u = u_[j];
+    std::copy_n(chosen, width_, u);
+    for (int k = 0; k < j; ++k) {
+      for (int c = j + 1; c < width_; ++c) u[c] = Subtract(u[c], chosen[k], u_[k][c]);
     }
-    copies[0][j] /= copies[1][j];
-    for (int i = FirstCandidate(j); i < rows_; ++i) *At(i, j) /= copies[1][j];
-    pivot.onDiagonal = {copies[0], 1};
-    pivot.chosen = {copies[1], 1};
+    for (int c = 0; c < width_ && IsMine(row); ++c) *At(row, c) = onDiagonal[c];
+    for (int c = 0; c < width_ && IsMine(j); ++c) *At(j, c) = u[c];
   }
 
-  /// In the columns before column j. The others move while multiples of the pivot's row are taken
-  /// from them.
-  void MoveRowsOfL(int j, const Pivot& pivot) const {
-    for (int c = 0; c < j; ++c) {
-      const T up = pivot.chosen[c], down = pivot.onDiagonal[c];
-      if (pivot.diagonal != kElsewhere) *At(pivot.diagonal, c) = up;
-      if (pivot.row != kElsewhere) *At(pivot.row, c) = down;
+  /// sum - l u, rounded as in the columns.
+  static T Subtract(T sum, T l, T u) {
+    if constexpr (kIsComplex<T>) {
+      const Wide<R> result = Addend<T>(AllElements(l)).SubtractFrom(AllElements(sum), Factor<T>(u));
+      return {result[0], result[1]};
+    } else {
+      return Fma(-l, u, sum);
     }
   }
 
-  static Wide<R> Sizes(Wide<R> x) {
-    x = AbsoluteValues<R>(x);
-    if constexpr (kIsComplex<T>) x += Swapped<R>(x);
-    return x;
-  }
-
-  /// From its diagonal on.
-  Wide<R> LargestOfColumn(int j) const {
-    Wide<R> sizes = Broadcast(R(-1));
-    for (std::int64_t i = 0; i < rows_; i += kEach) {
-      const auto isCandidate = RowNumbers<T>() >= Indices<T>{} + Index<T>(j - i);
-      sizes = Larger<R>(isCandidate ? Sizes(LoadElements(At(i, j))) : sizes, sizes);
-    }
-    return LargestLane<R>(sizes);
-  }
-  int Find(Wide<R> size, int j) const {
-    const int row = FirstCandidate(j);
-    constexpr int kInWord = 64 / kLanes<R> * kEach;
-    for (std::int64_t i = row / kEach * kEach; i < rows_;) {
-      const std::int64_t begin = i;
-      const std::int64_t end = std::min<std::int64_t>(rows_, i + kInWord);
-      std::uint64_t bits = 0;
-      for (int shift = 0; i < end; i += kEach, shift += kLanes<R>) {
-        bits |= std::uint64_t{EqualLanes<R>(Sizes(LoadElements(At(i, j))), size)} << shift;
-      }
-      if (begin < row) bits = bits >> (row - begin) * kParts<T> << (row - begin) * kParts<T>;
-      if (bits != 0) {
-        const int found = begin + __builtin_ctzll(bits) / kParts<T>;
-        return found < rows_ ? found : row;
-      }
-    }
-    return row;
-  }
-
-  /// Moves the rows in column j and those behind it, turns column j into one of L, and takes its
-  /// multiples from the others. Returns the largest size in the next column.
-  Wide<R> Eliminate(int j, const Pivot& pivot, T scale) const {
-    static constexpr auto kEliminate = []<int... I>(std::integer_sequence<int, I...>) {
-      return std::array{&Strip::Eliminate<I + 1>...};
-    }
-    (std::make_integer_sequence<int, kWidth>());
-    return (this->*kEliminate[end_ - j - 1])(j, pivot, scale);
-  }
-  template <int Columns>
-  Wide<R> Eliminate(int column, const Pivot& pivot, T scale) const {
-    T* const x = At(0, column);
-    const std::int64_t ldx = ldx_;
-    const int row = pivot.diagonal, p = pivot.row;
-    const Factor<T> scaling(scale);
-    T ups[Columns], downs[Columns], factors[Columns];
-    Unroll<Columns>([&](auto j) {
-      ups[j] = pivot.chosen[column + j];
-      downs[j] = pivot.onDiagonal[column + j];
-      factors[j] = -ups[j];
-    });
-    Wide<R> sizes = Broadcast(R(-1));
-    const auto eliminate = [&](std::int64_t i, auto hasPivot, auto hasDiagonal)
-        __attribute__((always_inline)) {
-      const Indices<T> isP = RowNumbers<T>() == Indices<T>{} + Index<T>(p - i);
-      const Indices<T> isRow = RowNumbers<T>() == Indices<T>{} + Index<T>(row - i);
-      const Indices<T> isBelow = RowNumbers<T>() > Indices<T>{} + Index<T>(row - i);
-      const auto read = [&](auto j) __attribute__((always_inline)) {
-        Wide<R> y = LoadElements(x + i + j * ldx);
-        if constexpr (hasPivot) y = isP ? AllElements(downs[j]) : y;
-        if constexpr (hasDiagonal) y = isRow ? AllElements(ups[j]) : y;
-        return y;
-      };
-      const auto write = [&](auto j, Wide<R> old, Wide<R> y) __attribute__((always_inline)) {
-        if constexpr (hasDiagonal) y = isBelow ? y : old;
-        StoreElements(x + i + j * ldx, y);
-        if constexpr (j == 1) {
-          const Wide<R> size = Sizes(y);
-          sizes = Larger<R>(hasDiagonal ? (isBelow ? size : sizes) : size, sizes);
-        }
-      };
-      const Wide<R> old = read(std::integral_constant<int, 0>());
-      const Wide<R> l = Addend<T>(old).Times(scaling);
-      write(std::integral_constant<int, 0>(), old, l);
-      const Addend<T> addend(l);
-      Unroll<Columns - 1>([&](auto k) __attribute__((always_inline)) {
-        constexpr std::integral_constant<int, k + 1> j;
-        const Wide<R> y = read(j);
-        write(j, y, addend.AddTo(y, Factor<T>(factors[j])));
-      });
-    };
-    constexpr std::true_type yes;
-    constexpr std::false_type no;
-    std::int64_t i = 0;
-    if (row != kElsewhere) {
-      i = row / kEach * kEach;
-      eliminate(i, yes, yes);
-      i += kEach;
-    }
-    if (p >= i) {
-      for (; i + kEach <= p; i += kEach) eliminate(i, no, no);
-      eliminate(i, yes, no);
-      i += kEach;
-    }
-    for (; i < rows_; i += kEach) eliminate(i, no, no);
-    return LargestLane<R>(sizes);
-  }
-
-  const LuPanel<T>& strip_;
-  const std::int64_t firstRow_;
-  const Team& team_;
-  PivotCandidate<T>* const candidates_;
-  const int width_;
-  int end_;  ///< of the columns that are eliminated now
-  const int rows_;
   T* const x_;
   const std::int64_t ldx_;
+  const int width_;
+  const int pivots_;
+  int* const ipiv_;
+  const Range mine_;
+  const Team& team_;
+  PivotCandidate<T>* const candidates_;
+  T u_[kWidth][kWidth];  ///< the rows of U
 };
 
 }  // namespace
 
 template <class T>
-int FactorStrip(const LuPanel<T>& strip, std::int64_t firstRow, const Team& team,
+int FactorStrip(const LuPanel<T>& strip, Range mine, const Team& team,
                 std::type_identity_t<PivotCandidate<T>>* candidates) {
-  return Strip<T>(strip, firstRow, team, candidates).Run();
+  return Strip<T>(strip, mine, team, candidates).Run();
 }
 
 #define QLAPACK_DEFINE(letter, T) \
-  template int FactorStrip(const LuPanel<T>&, std::int64_t, const Team&, PivotCandidate<T>*);
+  template int FactorStrip(const LuPanel<T>&, Range, const Team&, PivotCandidate<T>*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

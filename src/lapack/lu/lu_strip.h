@@ -7,14 +7,13 @@
 
 namespace qlapack {
 
-/// Factors a strip of up to kStripWidth columns by all members of a team. Returns INFO.
+/// Factors a strip of up to kStripWidth columns by all members of a team, each of which has the
+/// rows `mine`. Returns INFO. Each member receives the interchanges.
 ///
-/// A member has rows of its own from row `firstRow` on, which `strip` describes: columns that begin
-/// on whole vectors and have room up to the end of the last one, where the numbers are zeros. Each
-/// member receives the interchanges. A team needs as many rows as columns, and room for its
-/// candidates; one thread needs neither.
+/// The rows of the pivots all belong to one member. A team needs room for its candidates, one
+/// thread doesn't.
 template <class T>
-int FactorStrip(const LuPanel<T>& strip, std::int64_t firstRow, const Team& team,
+int FactorStrip(const LuPanel<T>& strip, Range mine, const Team& team,
                 std::type_identity_t<PivotCandidate<T>>* candidates);
 
 }  // namespace qlapack

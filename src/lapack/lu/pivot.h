@@ -23,6 +23,17 @@ Indices<T> RowNumbers() {
   (std::make_integer_sequence<int, kLanes<Real<T>>>());
 }
 
+/// |Re x| + |Im x|, by which pivots are compared, in all lanes of each element.
+template <class T>
+Wide<Real<T>> SizesOf(Wide<Real<T>> x) {
+  x = AbsoluteValues<Real<T>>(x);
+  if constexpr (kIsComplex<T>) x += Swapped<Real<T>>(x);
+  return x;
+}
+
+// What is no number counts as the largest where it stands on the diagonal, and as none elsewhere:
+// so the reference routines choose.
+
 /// How many lanes LanesEqualTo can tell apart. With vectors of 64 bytes a comparison gives bits,
 /// with others it gives vectors of integers, in which they are collected.
 template <class T>

@@ -3,11 +3,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cstddef>
 #include <limits>
 #include <numeric>
 #include <utility>
 
+#include "frame/buffer.h"
 #include "frame/units.h"
 #include "vectors/products.h"
 
@@ -24,23 +24,27 @@ class SmallInverse {
   /// Puts the inverse in the place of the factors P L U. Returns false, with nothing done, if a
   /// pivot is so small that its reciprocal may overflow.
   static bool Invert(int n, T* a, std::int64_t lda, const int* ipiv) {
-    SmallInverse inverse(n);
-    for (int j = 0; j < n; ++j) {
-      const T pivot = a[j + j * lda];
-      if (Abs1(pivot) < std::numeric_limits<R>::min()) return false;
-      inverse.reciprocals_[j] = Reciprocal(pivot);
-    }
-    for (int j = 0; j < n; ++j) inverse.FindX(j, a + j * lda);
-    for (int j = n - 2; j >= 0; --j) inverse.FindY(j, a + j * lda);
-    inverse.PutColumns(a, lda, ipiv);
-    return true;
+    return OnStack<T>(RoundUp(n, kRows) * n,
+                      [=](T* room) { return SmallInverse(n, room).Invert(a, lda, ipiv); });
   }
 
  private:
   static constexpr int kVectors = kVectorBytes == 16 ? 8 / kParts<T> : 2;
   static constexpr int kRows = kVectors * kElements<T>;  // are found at once
 
-  explicit SmallInverse(int n) : n_(n), ld_(RoundUp(n, kRows)) {}
+  SmallInverse(int n, T* room) : n_(n), ld_(RoundUp(n, kRows)), columns_(room) {}
+
+  bool Invert(T* a, std::int64_t lda, const int* ipiv) {
+    for (int j = 0; j < n_; ++j) {
+      const T pivot = a[j + j * lda];
+      if (Abs1(pivot) < std::numeric_limits<R>::min()) return false;
+      reciprocals_[j] = Reciprocal(pivot);
+    }
+    for (int j = 0; j < n_; ++j) FindX(j, a + j * lda);
+    for (int j = n_ - 2; j >= 0; --j) FindY(j, a + j * lda);
+    PutColumns(a, lda, ipiv);
+    return true;
+  }
 
   /// x(j) = (e(j) - X u(j)) / U(j,j), where column j of U is u(j) and its last element.
   void FindX(int j, const T* u) {
@@ -87,13 +91,12 @@ class SmallInverse {
     for (int j = 0; j < n_; ++j) CopyElements(n_, Column(order[j]), a + j * lda);
   }
 
-  T* Column(int j) { return reinterpret_cast<T*>(columns_) + j * ld_; }
-  const T* Column(int j) const { return reinterpret_cast<const T*>(columns_) + j * ld_; }
+  T* Column(int j) const { return columns_ + j * ld_; }
 
   const int n_;
   const int ld_;
+  T* const columns_;
   T reciprocals_[kMostRows];
-  alignas(64) std::byte columns_[kMostRows * kMostRows * sizeof(T)];
 };
 
 }  // namespace qlapack

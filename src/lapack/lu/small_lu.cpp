@@ -58,7 +58,7 @@ class SmallLu {
       });
       const T pivot = *At(row, j);
       T scale = 0;
-      if (size >= std::numeric_limits<R>::min()) {
+      if (!(size < std::numeric_limits<R>::min())) {
         scale = ReciprocalOfPivot(pivot, size);
       } else if (pivot != T(0)) {  // The reciprocal may overflow.
         constexpr R kRaise = 1 / std::numeric_limits<R>::min();
@@ -91,13 +91,15 @@ class SmallLu {
       largest = Larger<R>(sizes[v], largest);
     });
     largest = LargestLane<R>(largest);
-    const int row = largest[0] > 0 ? FirstOf(LanesEqualTo<T>(largest, sizes)) : order_[j];
+    const R onDiagonal = Abs1(*At(order_[j], j));
+    const bool isOther = largest[0] > 0 && !std::isnan(onDiagonal);
+    const int row = isOther ? FirstOf(LanesEqualTo<T>(largest, sizes)) : order_[j];
     const int place = places_[row];
     ipiv_[j] = place + 1;
     places_[order_[j]] = place;
     order_[place] = order_[j];
     order_[j] = row;
-    return {row, largest[0]};
+    return {row, isOther ? largest[0] : onDiagonal};
   }
 
   /// The row that would come first, of those whose lanes are set.

@@ -28,15 +28,13 @@ int FactorTiny(const LuPanel<T>& matrix) {
       largest = size > largest ? size : largest;
     }
     ipiv[j] = pivot + 1;
-    if (largest == 0) {
-      if (info == 0) info = j + 1;
-      continue;
-    }
     const T value = l[pivot];  // before it moves: what was just written isn't there at once
     for (std::int64_t k = 0; k < n; ++k) std::swap(a[j + k * lda], a[pivot + k * lda]);
     if (largest >= std::numeric_limits<Real<T>>::min()) {
       const T scale = Reciprocal(value);
       for (int i = j + 1; i < m; ++i) l[i] *= scale;
+    } else if (largest == 0) {
+      if (info == 0) info = j + 1;
     } else {
       for (int i = j + 1; i < m; ++i) l[i] /= value;
     }

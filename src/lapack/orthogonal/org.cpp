@@ -9,6 +9,7 @@
 // backward ones from their far end.
 
 #include <algorithm>
+#include <cmath>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -18,11 +19,11 @@
 #include "householder/block_reflector.h"
 #include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
+#include "lapack/orthogonal/by_rows.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/org_workspace.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
-#include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 #include "vectors/elements.h"
 
@@ -52,7 +53,7 @@ struct OrthogonalColumns {
 ///     for i = the last reflector, ..., 0
 ///       Q(:,j) = H(i) Q(:,j)   for j >= i
 template <class T>
-void FormTiny(const OrthogonalColumns<T>& matrix) {
+void FormByLoops(const OrthogonalColumns<T>& matrix) {
   const auto& [q, k, tau, isBackward] = matrix;
   const PlainElements<T> at(q, isBackward);
   for (int j = k; j < q.columns; ++j) {
@@ -69,9 +70,8 @@ void FormTiny(const OrthogonalColumns<T>& matrix) {
   }
 }
 
-/// Returns false, with nothing done, when memory is short.
 template <class T>
-bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
+bool FormByBlocks(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const int threads = plan.threads;
   constexpr int kUnit = 16;
   const int width = std::min(plan.width, std::max(2, matrix.q.columns / threads / kUnit) * kUnit);
@@ -109,30 +109,36 @@ bool FormByPanels(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   return true;
 }
 
+/// All reflectors at once, by the calling thread.
+template <class T>
+bool FormByOnePanel(const OrthogonalColumns<T>& matrix) {
+  const auto& [q, k, tau, isBackward] = matrix;
+  const std::int64_t size = ReflectorPanels<T>::Room(q.rows, k, 1, 1);
+  return WithRoom<T>(size, [&, &q = q, k = k, tau = tau, isBackward = isBackward](T* room) {
+    if (room == nullptr) return false;
+    const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), isBackward, tau, q.isAdjoint, k,
+                                   1, 1, room);
+    panel.MakeReady(0);
+    panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
+    return true;
+  });
+}
+
+/// Returns false, with nothing done, when memory is short.
 template <class T>
 bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
-  const int threads = plan.threads;
-  const View<T>& q = matrix.q;
-  if (plan.isTall && q.columns == matrix.reflectors) {
-    return FormByRows(q, matrix.isBackward, matrix.tau, threads);
+  const auto& [q, k, tau, isBackward] = matrix;
+  switch (plan.way) {
+    case PanelWay::Loops:
+      return FormByLoops(matrix), true;
+    case PanelWay::ByRows:
+      return FormByRows(q, k, isBackward, tau, plan);
+    case PanelWay::OnePanel:
+      return FormByOnePanel(matrix);
+    case PanelWay::ByBlocks:
+      return FormByBlocks(matrix, plan);
   }
-  constexpr int kTiny = 6;
-  if (threads == 1 && q.rows <= kTiny) {
-    FormTiny(matrix);
-    return true;
-  }
-  const int width = std::max(1, matrix.reflectors);
-  const std::int64_t size = ReflectorPanels<T>::Room(q.rows, width, 1, 1);
-  if (threads == 1 && size * sizeof(T) <= kStackBytes) {
-    WithStackRoom<T>([&](T* room) {
-      const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), matrix.isBackward, matrix.tau,
-                                     q.isAdjoint, width, 1, 1, room);
-      panel.MakeReady(0);
-      panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
-    });
-    return true;
-  }
-  return FormByPanels(matrix, plan);
+  __builtin_unreachable();
 }
 
 /// One of the four routines.
@@ -164,8 +170,11 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   if (*lwork != -1 && columns > 0) {
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
-    if (!Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
-      return routine.reference(m, n, k, a, lda, tau, work, lwork, info);
+    // The reference keeps columns clean that come before a reflector of NaN.
+    const bool isClean =
+        std::none_of(tau, tau + *k, [](const T& x) { return std::isnan(Abs1(x)); });
+    if (!isClean || !Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
+      routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }
   *work = WorkspaceAnswer<T>(OrgWorkspace<T>(isRow, length, columns, *k, budget.threads));

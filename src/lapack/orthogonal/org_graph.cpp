@@ -7,21 +7,25 @@ OrgTaskDag::OrgTaskDag(int panels, int blocks, int holders, int slots)
       blocks_(blocks),
       holders_(holders),
       slots_(slots),
-      words_(AllocateZeroed<int>(std::int64_t{blocks} + 2 * panels)) {}
+      words_(AllocateZeroed<int>(std::int64_t{blocks} + 2 * panels)),
+      lastServed_{blocks - 1} {}
 
 std::optional<OrgTask> OrgTaskDag::Next() {
   return WaitForTask<OrgTask>([this] { return Look(); });
 }
 
 /// The block comes first that is furthest behind, for its panels to be out of use soon. Of several,
-/// the last one needs the most panels.
+/// the last one needs the most panels. Most blocks before the one served last are up to date: so
+/// the search goes on from there, and is over when it finds one that waits for the oldest panel.
 Found<OrgTask> OrgTaskDag::Look() {
   for (int p = panels_ - 1, end = FirstWithSlot(); p >= end; --p) {
     if (step::Value(Panel(p)) == 0 && step::Claim(Panel(p), 0)) return OrgTask{p};
   }
   bool isOver = true;
   OrgTask next = {OrgTask::kNone};
-  for (int j = blocks_ - 1; j >= 0; --j) {
+  const int oldest = panels_ - 1 - servedPanels_.Load(), start = lastServed_.Load();
+  for (int turn = 0; turn < blocks_ && next.panel != oldest; ++turn) {
+    const int j = start - turn + (turn > start ? blocks_ : 0);
     const int k = step::Value(Block(j));
     isOver = isOver && step::Reached(k) > FirstPanel(j);
     const int panel = FirstPanel(j) - k;
@@ -29,7 +33,10 @@ Found<OrgTask> OrgTaskDag::Look() {
   }
   if (next.panel != OrgTask::kNone) {
     next.steps = ReadySteps(next.block, next.panel);
-    if (step::Claim(Block(next.block), FirstPanel(next.block) - next.panel)) return next;
+    if (step::Claim(Block(next.block), FirstPanel(next.block) - next.panel)) {
+      lastServed_.Store(next.block);
+      return next;
+    }
   }
   return isOver ? Found<OrgTask>::Over() : Found<OrgTask>::Nothing();
 }

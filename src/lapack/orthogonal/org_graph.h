@@ -55,7 +55,8 @@ class OrgTaskDag {
   const int slots_;
   const StepWords words_;
 
-  SharedCounter servedPanels_;  // from the last one on, every block has had them
+  SharedCounter servedPanels_;  ///< from the last one on, every block has had them
+  SharedCounter lastServed_;    ///< the block that got the last task
 };
 
 }  // namespace qlapack

@@ -15,11 +15,11 @@
 #include "householder/block_reflector.h"
 #include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
+#include "lapack/orthogonal/by_rows.h"
 #include "lapack/orthogonal/org_graph.h"
 #include "lapack/orthogonal/orm_workspace.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
-#include "lapack/orthogonal/tall.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -37,7 +37,7 @@ struct Application {
 
 /// Where C is, by plain loops: the fastest way for a few numbers.
 template <class T>
-void ApplyTiny(const Application<T>& its) {
+void ApplyByLoops(const Application<T>& its) {
   const auto& [op, reflectors, isBackward, tau, c] = its;
   const PlainElements<const T> stored(reflectors, isBackward);
   const PlainElements<T> at(c, isBackward);
@@ -52,16 +52,16 @@ void ApplyTiny(const Application<T>& its) {
   }
 }
 
-/// Returns false, with nothing done, when memory is short.
 template <class T>
-bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
+bool ApplyByBlocks(const Application<T>& application, const PanelPlan& plan) {
   const auto& [op, reflectors, isBackward, tau, c] = application;
   const int threads = plan.threads;
   const int width = std::min(reflectors.columns, plan.width);
-  constexpr int kMostColumns = 256;
-  constexpr int kUnit = 16;
-  const int blocks = std::min((c.columns + kUnit - 1) / kUnit,
-                              threads * ((c.columns - 1) / (threads * kMostColumns) + 1));
+  // Few columns for a block at least, many where they are short.
+  constexpr std::int64_t kColumns = 256, kElements = 64 << 10, kUnit = 16;
+  const std::int64_t most = threads * std::max(kColumns, kElements / c.rows);
+  const int blocks =
+      std::min((c.columns + kUnit - 1) / kUnit, threads * ((c.columns - 1) / most + 1));
   const Buffer<T> room =
       AllocateBuffer<T>(ReflectorPanels<T>::Room(c.rows, width, plan.slots, threads));
   OrgTaskDag graph((reflectors.columns + width - 1) / width, blocks, 0, plan.slots);
@@ -82,28 +82,34 @@ bool ApplyByPanels(const Application<T>& application, const PanelPlan& plan) {
   return true;
 }
 
+/// All reflectors at once, by the calling thread.
+template <class T>
+bool ApplyByOnePanel(const Application<T>& its) {
+  const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, its.reflectors.columns, 1, 1);
+  return WithRoom<T>(size, [&](T* room) {
+    if (room == nullptr) return false;
+    const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau, its.c.isAdjoint,
+                                   its.reflectors.columns, 1, 1, room);
+    panel.MakeReady(0);
+    panel.Apply({0, 1}, its.c, 0);
+    return true;
+  });
+}
+
+/// Returns false, with nothing done, when memory is short.
 template <class T>
 bool Apply(const Application<T>& its, const PanelPlan& plan) {
-  if (plan.isTall) {
-    return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan.threads);
+  switch (plan.way) {
+    case PanelWay::Loops:
+      return ApplyByLoops(its), true;
+    case PanelWay::ByRows:
+      return ApplyByRows(its.op, its.reflectors, its.isBackward, its.tau, its.c, plan);
+    case PanelWay::OnePanel:
+      return ApplyByOnePanel(its);
+    case PanelWay::ByBlocks:
+      return ApplyByBlocks(its, plan);
   }
-  constexpr int kTiny = 6;
-  if (plan.threads == 1 && std::max(its.c.rows, its.c.columns) <= kTiny) {
-    ApplyTiny(its);
-    return true;
-  }
-  const int width = its.reflectors.columns;
-  const std::int64_t size = ReflectorPanels<T>::Room(its.c.rows, width, 1, 1);
-  if (plan.threads == 1 && size * sizeof(T) <= kStackBytes) {
-    WithStackRoom<T>([&](T* room) {
-      const ReflectorPanels<T> panel(its.op, its.reflectors, its.isBackward, its.tau,
-                                     its.c.isAdjoint, width, 1, 1, room);
-      panel.MakeReady(0);
-      panel.Apply({0, 1}, its.c, 0);
-    });
-    return true;
-  }
-  return ApplyByPanels(its, plan);
+  __builtin_unreachable();
 }
 
 /// One of the four routines.
@@ -150,7 +156,7 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};
     if (!Apply(application, PlanPanels<T>(order, lines, *k, budget))) {
-      return routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
+      routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
     }
   }
   *work = WorkspaceAnswer<T>(OrmWorkspace<T>(lines, *k, budget));

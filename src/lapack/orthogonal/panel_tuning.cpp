@@ -4,16 +4,37 @@
 
 #include "frame/element.h"
 #include "frame/tuning.h"
-#include "householder/wide_panels.h"
+#include "gemm/worker.h"
+#include "householder/few_reflectors.h"
+#include "householder/reflector_panels.h"
 
 namespace qlapack {
 namespace {
 
 // As measured on 8 x86-64 cores.
 
-/// From so many multiply-adds on, threads are worth the time it takes to wake them.
+/// Up to so many multiply-adds, plain loops are done before anything else has begun.
+constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
+
+/// From so many multiply-adds on, threads are worth the time it takes to wake them. To read
+/// reflectors takes as long as to apply them to some lines.
 template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
+constexpr int kLinesWhileReading = 4;
+
+/// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
+/// than the reflectors have to be this long.
+constexpr int kLongForFew = 50;
+/// The rows that each thread needs then, for it waits more often.
+constexpr int kRowsOfThread = 2500;
+
+/// Other lines are shared by rows if they are so many times as long as they are many. A single
+/// thread does so where they outgrow its caches.
+constexpr int kTall = 8, kLong = 6000;
+/// Panels have as many reflectors as there are lines, within bounds, since the products of these
+/// with each other take time, too. Each thread adds up a part of the products: it takes less memory
+/// than its rows, if these are so many times as many as the reflectors.
+constexpr int kNarrowestByRows = 32, kWidestByRows = 256, kRowsOfReflector = 4;
 
 /// The lines that a thread needs for vectors of full length.
 constexpr int kLinesOfThread = 16;
@@ -26,26 +47,53 @@ constexpr int kWidthAlone = 192;
 /// All threads read the panels that are ready from the last cache: they must not outgrow it.
 constexpr std::int64_t kBytesOfPanels = 24 << 20;
 
-/// Few lines and reflectors, and lines too long for the caches.
-constexpr int kFew = 64, kLong = 4000;
+bool AreFew(int length, int lines, int reflectors) {
+  const bool isOneFew = lines <= kFewColumns || reflectors <= kFewReflectors;
+  return lines <= kFewReflectors || (isOneFew && length >= kLongForFew);
+}
+
+int WidthByRows(int length, int lines, int threads) {
+  const int widest = std::clamp(lines, kNarrowestByRows, kWidestByRows);
+  return std::clamp(length / kRowsOfReflector / threads, kNarrowestByRows, widest);
+}
+
+/// How many threads the problem is worth.
+template <class T>
+int WorthThreads(int length, int lines, int reflectors, int most) {
+  const double reflectorElements = 1.0 * length * reflectors;
+  if (reflectorElements * std::max(lines, kLinesWhileReading) < kWorthThreads<T>) return 1;
+  const int parts = AreFew(length, lines, reflectors) ? length / kRowsOfThread
+                    : length / kTall > lines          ? most
+                                                      : lines / kLinesOfThread;
+  return std::clamp(parts, 1, std::max(1, most));
+}
 
 }  // namespace
 
 template <class T>
 PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget) {
-  const bool isLarge = 1.0 * length * lines * reflectors >= kWorthThreads<T>;
-  const bool isTall = std::max(lines, reflectors) <= kFew && length >= kLong;
-  const int parts = !isLarge ? 1 : isTall ? budget.threads : lines / kLinesOfThread;
-  const int threads = TunedThreadRule(budget, std::clamp(parts, 1, std::max(1, budget.threads)));
+  const int worth = WorthThreads<T>(length, lines, reflectors, budget.threads);
+  const int threads = TunedThreadRule(budget, worth);
+  const bool isAlone = threads == 1;
+  const bool isShort = length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
+  if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
+
+  if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
+  if (length / kTall > lines && (!isAlone || length > kLong)) {
+    return {threads, WidthByRows(length, lines, threads), 1, PanelWay::ByRows};
+  }
+  if (isAlone && ReflectorPanels<T>::Room(length, reflectors, 1, 1) * sizeof(T) <= kStackBytes) {
+    return {1, reflectors, 1, PanelWay::OnePanel};
+  }
   using Wide = WidePanels<T>;
   const bool areEnough = lines >= threads * Wide::kWidth;
   if (Wide::AreFor(length) && Wide::AreWorthTheirRoom(reflectors) && areEnough) {
-    return {threads, Wide::kWidth, Wide::Slots(reflectors, 4), false};
+    return {threads, Wide::kWidth, Wide::Slots(reflectors, 4)};
   }
-  const int width = threads == 1 ? kWidthAlone : SettingFor(kWidths, lines);
+  const int width = isAlone ? kWidthAlone : SettingFor(kWidths, lines);
   const std::int64_t bytes = sizeof(T) * width * std::max(1, length);
-  const int slots = threads == 1 ? 1 : std::clamp<std::int64_t>(kBytesOfPanels / bytes, 4, 8);
-  return {threads, width, slots, isTall};
+  const int slots = isAlone ? 1 : std::clamp<std::int64_t>(kBytesOfPanels / bytes, 4, 8);
+  return {threads, width, slots};
 }
 
 #define QLAPACK_DEFINE(letter, T) template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget);

@@ -6,15 +6,23 @@
 
 namespace qlapack {
 
-/// How reflectors are applied to lines.
-struct PanelPlan {
-  int threads;
-  int width;    ///< of panels of reflectors
-  int slots;    ///< how many of them may be ready at once
-  bool isTall;  ///< the lines are few and so long that each thread takes a part of them all
+/// How reflectors are applied to lines, from the smallest problems on.
+enum class PanelWay {
+  Loops,     ///< reflector by reflector, by plain loops
+  ByRows,    ///< few lines, or long ones: each thread has a part of them all
+  OnePanel,  ///< all reflectors at once, by the calling thread
+  ByBlocks,  ///< panel after panel, while threads share the lines
 };
 
-/// The best plan for lines of the given length, columns or rows.
+struct PanelPlan {
+  int threads;
+  int width;  ///< of panels of reflectors
+  int slots;  ///< by blocks, how many of them may be ready at once
+  PanelWay way = PanelWay::ByBlocks;
+};
+
+/// The best plan for lines of the given length, columns or rows. Where Q is formed, these are its
+/// own.
 template <class T>
 PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget);
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gemm/worker.h"
+#include "frame/buffer.h"
 #include "householder/reflector_panels.h"
 #include "lapack/qr/one_panel.h"
 #include "lapack/qr/qrf_graph.h"
@@ -88,17 +88,16 @@ class BlockFactorization {
 
 template <class T>
 bool FactorByBlocks(const View<T>& a, bool isBackward, T* tau, const QrfPlan& plan) {
-  bool isDone = true;
-  const auto factor = [&](T* room) {
+  return WithRoom<T>(BlockFactorization<T>::Room(a.rows, plan), [&](T* room) {
+    if (room == nullptr) return false;
     const BlockFactorization<T> factorization(a, isBackward, tau, plan, room);
     QrfTaskDag graph(factorization.Panels(), factorization.BlockColumns(), plan.window);
-    isDone = graph.IsAllocated();
-    if (!isDone) return;
+    if (!graph.IsAllocated()) return false;
     OnWorkers(plan.threads, [&](int worker, int) {
       WorkOn(graph, [&](const QrfTask& task) { factorization.Run(task, worker); });
     });
-  };
-  return WithRoom<T>(BlockFactorization<T>::Room(a.rows, plan), factor) && isDone;
+    return true;
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T) \

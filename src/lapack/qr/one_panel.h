@@ -11,7 +11,7 @@ namespace qlapack {
 /// The elements of work memory that a panel takes.
 template <class T>
 std::int64_t RoomForOnePanel(int rows, int columns) {
-  return ColumnCopy<T>::Room(rows, columns) + RoomAlone<T>(columns);
+  return ColumnCopy<T>::Room(rows, columns) + RoomAlone<T>(rows + kElements<T>, columns);
 }
 
 /// Factors some columns on the calling thread, on a copy that fits the cache. The last row has
@@ -22,8 +22,8 @@ void FactorOnePanel(const View<T>& a, bool isBackward, T* tau, T* room) {
   const ColumnCopy<T> copy(a, isBackward, room);
   const bool isLastIdentity = !kIsComplex<T> && order == a.rows;
   if (isLastIdentity) tau[order - 1] = 0;
-  FactorAlone(copy.Make(), order - isLastIdentity, tau,
-              room + ColumnCopy<T>::Room(a.rows, a.columns));
+  FactorColumns<T>(copy.Make(), order - isLastIdentity, tau, nullptr,
+                   room + ColumnCopy<T>::Room(a.rows, a.columns));
   if (isBackward) std::reverse(tau, tau + order);
   copy.BringBack();
 }

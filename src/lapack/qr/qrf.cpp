@@ -17,7 +17,6 @@
 #include "frame/buffer.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
-#include "gemm/worker.h"
 #include "householder/reflector_panels.h"
 #include "lapack/qr/blocks.h"
 #include "lapack/qr/one_panel.h"
@@ -72,8 +71,10 @@ bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
       if (FactorTiny(a, isBackward, tau)) return true;
       [[fallthrough]];
     case QrfWay::OnePanel:
-      return WithRoom<T>(RoomForOnePanel<T>(a.rows, a.columns),
-                         [&](T* room) { FactorOnePanel(a, isBackward, tau, room); });
+      return WithRoom<T>(RoomForOnePanel<T>(a.rows, a.columns), [&](T* room) {
+        if (room != nullptr) FactorOnePanel(a, isBackward, tau, room);
+        return room != nullptr;
+      });
     case QrfWay::Tall:
       return FactorByRows(a, isBackward, tau, threads);
     case QrfWay::Wide:

@@ -42,7 +42,7 @@ class TallFactorization {
   void Run(SharedSteps::Member& next) const {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
-      SharedPanel<T> panel(shares_, its.columns, its.columns, its.tau, nullptr,
+      SharedPanel<T> panel(shares_, a_.rows, its.columns, its.columns, its.tau, nullptr,
                            room_ + at_.marks + first, room_ + at_.panel);
       next([&](int share) {
         if (first > 0) FinishLast(its, share);
@@ -74,7 +74,7 @@ class TallFactorization {
           inverses(products + shares * width * a.columns),
           y(inverses + shares * width * width),
           panel(y + width * a.columns),
-          marks(panel + SharedPanel<T>::Room(width, shares)),
+          marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
           end(marks + a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
@@ -150,6 +150,7 @@ class TallFactorization {
     const Range behind = {panel.end, a_.columns};
     if (behind.Count() == 0) return;
     const View<T> coupling = {ProductsOf(share), k, k, k};
+    std::fill_n(coupling.data, k * k, T(0));  // both triangles are added up
     const Range mine = RowsOf(panel, share);
     for (auto i = mine.begin; i < mine.end; i += kRowsOfPiece) {
       const Range rows = {i, std::min(i + kRowsOfPiece, mine.end)};
@@ -217,7 +218,7 @@ class TallFactorization {
 /// A matrix of few columns, where it is stored.
 template <class T>
 void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::Member& next) {
-  SharedPanel<T> panel(shares, a.columns, a.columns, tau, nullptr, room, room + a.columns);
+  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room, room + a.columns);
   next([&](int share) {
     const Range rows = ShareOfRows<T>(a.rows, shares, share);
     panel.Begin(share, a.Block(rows.begin, 0, rows.Count(), a.columns), rows.begin);
@@ -225,8 +226,8 @@ void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::M
   panel.Factor(next);
 }
 template <class T>
-std::int64_t RoomInPlace(int columns, int shares) {
-  return columns + SharedPanel<T>::Room(columns, shares);
+std::int64_t RoomInPlace(const View<T>& a, int shares) {
+  return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
 }
 
 }  // namespace
@@ -237,7 +238,7 @@ bool FactorByRows(const View<T>& a, bool isBackward, T* tau, int threads) {
   const int width = WidthOfTallPanel<T>(a.rows, a.columns);
   const bool isInPlace = !isBackward && !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
   const Buffer<T> room = AllocateBuffer<T>(
-      isInPlace ? RoomInPlace<T>(a.columns, shares) : TallFactorization<T>::Room(a, width, shares));
+      isInPlace ? RoomInPlace<T>(a, shares) : TallFactorization<T>::Room(a, width, shares));
   SharedSteps steps(shares);
   if (!room || !steps.IsAllocated()) return false;
   OnWorkers(shares, [&](int member, int members) {

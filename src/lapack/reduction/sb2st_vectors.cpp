@@ -11,7 +11,6 @@
 #include "lapack/reduction/sb2st_vectors.h"
 
 #include "householder/block_reflector.h"
-#include "threads/waiting_team.h"
 
 namespace qlapack {
 namespace {
@@ -36,9 +35,9 @@ class Sweeps {
     return 2 * BlockSize(band, groupWidth) + (groupWidth + std::int64_t{1}) * groupWidth;
   }
 
-  /// Makes the member's part of a group's blocks ready for products.
-  void Prepare(int group, const Team& team, T* room) const {
-    for (int k = team.rank; k < Steps(group); k += team.members) Prepare(BlockAt(group, k), room);
+  /// Makes a share of a group's blocks ready for products.
+  void Prepare(int group, int share, int shares, T* room) const {
+    for (int k = share; k < Steps(group); k += shares) Prepare(BlockAt(group, k), room);
   }
 
   /// Q := Q H for all of the group's reflectors H, and some rows of Q.
@@ -102,40 +101,47 @@ class Sweeps {
 };
 
 template <class T>
-std::int64_t RoomOfMember(int n, int band, int groupWidth, int members) {
-  const std::int64_t rows = n / members + 2 * GemmRegisterBlockM<T>();
+std::int64_t RoomOfShare(int n, int band, int groupWidth, int shares) {
+  const std::int64_t rows = n / shares + 2 * GemmRegisterBlockM<T>();
   return std::max(Sweeps<T>::RoomToPrepare(band, groupWidth), rows * groupWidth);
 }
 
 }  // namespace
 
 template <class T>
-std::int64_t RoomForSweeps(int n, int band, int groupWidth, int members) {
+std::int64_t RoomForSweeps(int n, int band, int groupWidth, int threads) {
   return Sweeps<T>::RoomForBlocks(n, band, groupWidth) +
-         members * RoomOfMember<T>(n, band, groupWidth, members);
+         threads * RoomOfShare<T>(n, band, groupWidth, threads);
 }
 
 template <class T>
 void MultiplyBySweeps(const View<T>& q, const SweepReflectors<T>& reflectors, int band,
-                      int groupWidth, int threads, T* room) {
+                      int groupWidth, int threads, SharedSteps& steps, T* room) {
   const int n = q.columns;
   const Sweeps<T> sweeps(n, band, groupWidth, reflectors, room);
-  T* const roomOfMembers = room + Sweeps<T>::RoomForBlocks(n, band, groupWidth);
-  OnWaitingTeam(threads, [&](const Team& team) {
-    T* const mine = roomOfMembers + team.rank * RoomOfMember<T>(n, band, groupWidth, team.members);
-    const Range rows = ShareInUnits(n, GemmRegisterBlockM<T>(), team.members, team.rank);
-    sweeps.Prepare(0, team, mine);
+  T* const roomOfShares = room + Sweeps<T>::RoomForBlocks(n, band, groupWidth);
+  const auto roomOf = [&](int share) {
+    return roomOfShares + share * RoomOfShare<T>(n, band, groupWidth, threads);
+  };
+  OnTeam(threads, [&](int member, int members) {
+    auto next = steps.For(member, members);
+    next([&](int share) { sweeps.Prepare(0, share, threads, roomOf(share)); });
     for (int group = 0; group < sweeps.Groups(); ++group) {
-      team.Wait();
-      if (group + 1 < sweeps.Groups()) sweeps.Prepare(group + 1, team, mine);
-      sweeps.Apply(group, q.Block(rows.begin, 0, rows.Count(), n), mine);
+      next([&](int share) {
+        if (group + 1 < sweeps.Groups()) {
+          sweeps.Prepare(group + 1, share, threads, roomOf(share));
+        }
+        const Range rows = ShareInUnits(n, GemmRegisterBlockM<T>(), threads, share);
+        sweeps.Apply(group, q.Block(rows.begin, 0, rows.Count(), n), roomOf(share));
+      });
     }
   });
 }
 
-#define QLAPACK_DEFINE(letter, T)                             \
-  template std::int64_t RoomForSweeps<T>(int, int, int, int); \
-  template void MultiplyBySweeps(const View<T>&, const SweepReflectors<T>&, int, int, int, T*);
+#define QLAPACK_DEFINE(letter, T)                                                          \
+  template std::int64_t RoomForSweeps<T>(int, int, int, int);                              \
+  template void MultiplyBySweeps(const View<T>&, const SweepReflectors<T>&, int, int, int, \
+                                 SharedSteps&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -4,15 +4,16 @@
 //     X = V T
 //     W = A X - V (X^H A X) / 2
 //     A = A - V W^H - W V^H           for the rest of the matrix, right of the panel
+//
+// The next panel gets its part of the last step first. One thread factors it then, while the others
+// go on with the rest.
 
 #include "lapack/reduction/sy2sb.h"
 
 #include <array>
 
 #include "householder/panel.h"
-#include "householder/team_sums.h"
 #include "matcopy/matcopy.h"
-#include "threads/waiting_team.h"
 
 namespace qlapack {
 namespace {
@@ -20,79 +21,137 @@ namespace {
 /// The rest of the matrix is worked on by so many rows at a time.
 constexpr int kRowsAtOnce = 128;
 
-/// to := from, some of the columns by each member.
+/// to := from, some of the columns as share number `share`.
 template <class T>
-void CopyByTeam(const Team& team, const View<const T>& from, const View<T>& to) {
+void CopyShare(int shares, int share, const View<const T>& from, const View<T>& to) {
   const int rows = from.isAdjoint ? from.columns : from.rows;
   const int columns = from.isAdjoint ? from.rows : from.columns;
   const T one = 1;
   OmatcopyTeam("C", from.isAdjoint == to.isAdjoint ? "N" : "C", &rows, &columns, &one, from.data,
-               &from.ld, to.data, &to.ld, &team.members, &team.rank);
+               &from.ld, to.data, &to.ld, &shares, &share);
 }
 
-/// Where the parts of a team's memory begin.
+/// Where the parts of the work memory begin.
 template <class T>
 struct Layout {
-  Layout(std::int64_t n, std::int64_t band, int members)
-      : r(3 * n * band),
+  Layout(std::int64_t n, std::int64_t band, int shares)
+      : r(2 * 3 * n * band),
         t(r + band * band),
         panel(t + band * band),
-        sums(panel + QrPanelRoom<T>(band, members)),
-        squares(sums + TeamSums<T>::Room(band * band, members)),
-        end(squares + members * kRowsAtOnce * kRowsAtOnce) {}
+        sums(panel + QrPanelRoom<T>(n, band)),
+        squares(sums + 3 * shares * band * band),
+        end(squares + shares * kRowsAtOnce * kRowsAtOnce) {}
 
-  static constexpr std::int64_t vectors = 0;  ///< V, W and X side by side
+  static constexpr std::int64_t vectors = 0;  ///< V, W and V again, of two panels in turns
   std::int64_t r;
   std::int64_t t;
   std::int64_t panel;
-  std::int64_t sums;
-  std::int64_t squares;  ///< on the diagonal, one for each member
+  std::int64_t sums;     ///< squares of the band's width, three for each share
+  std::int64_t squares;  ///< on the diagonal, one for each share
   std::int64_t end;
 };
 
-/// One member's part of the work.
+/// The work on the panel that begins with column i, cut into shares.
 template <class T>
 class ToBand {
  public:
-  ToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, const Team& team, T* room,
-         SharedCounter& piecesTaken)
+  ToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int shares, T* room)
       : a_(a),
         n_(a.rows),
         band_(b.Band()),
         b_(b),
         tau_(tau),
         q_(q),
-        team_(team),
-        layout_(n_, band_, team.members),
-        room_(room),
-        sums_(team, team.members, std::int64_t{band_} * band_, room + layout_.sums),
-        piecesTaken_(piecesTaken) {}
+        shares_(shares),
+        layout_(n_, band_, shares),
+        room_(room) {}
 
-  void Run() {
-    int i = 0;
-    for (; i < n_ - band_; i += band_) {
-      FactorPanel(i);
-      UpdateRest(i + band_);
+  /// Panels that have rows below their square on the diagonal.
+  bool IsPanel(int i) const { return i < n_ - band_; }
+
+  /// For one thread: the panel's columns of the band, and its reflectors. What is left behind the
+  /// last panel belongs to the band.
+  void Factor(int i) {
+    if (!IsPanel(i)) return CopyToBand(i, n_, n_);
+    const View<T> v = V(i), panel = a_.Block(i + band_, i, v.rows, v.columns);
+    CopyShare<T>(1, 0, panel, v);
+    FactorWithT<T>({v.rows, v.columns, v.data, n_, ROfPanel(), TOfPanel()}, room_ + layout_.panel);
+    FinishColumns(i, v);
+  }
+
+  /// W := A V T, and the share's part of V^H W. The reflectors take their places.
+  void MultiplyByPanel(int i, int share) {
+    const View<T> v = V(i), w = W(i), product = CopyOfV(i), sum = Square(share, 0, v.columns);
+    CopyShare<T>(shares_, share, v, a_.Block(i + band_, i, v.rows, v.columns));
+    if (q_ != nullptr) {
+      T* const place = q_ + (i + band_) * (n_ + std::int64_t{1});
+      CopyShare<T>(shares_, share, v, {place, v.rows, v.columns, n_});
     }
-    if (team_.IsLeader()) CopyToBand(i, n_, n_);
+    std::fill_n(sum.data, std::int64_t{sum.rows} * sum.rows, T(0));
+    for (const Range& rows : Rows(share, v.rows)) {
+      for (std::int64_t row = rows.begin; row < rows.end; row += kRowsAtOnce) {
+        MultiplyRows(share, Rest(i), {row, std::min(row + kRowsAtOnce, rows.end)}, v, product);
+      }
+      Multiply(1, RowsOf(product, rows), FactorT(i), 0, RowsOf(w, rows));
+      Multiply(1, RowsOf(v, rows).Adjoint(), RowsOf(w, rows), 1, sum);
+    }
+  }
+
+  /// W := W - V (T^H V^H W) / 2.
+  void CompleteW(int i, int share) {
+    const View<T> v = V(i), w = W(i);
+    const int k = v.columns;
+    const View<T> total = Square(share, 1, k), product = Square(share, 2, k);
+    std::copy_n(Square(0, 0, k).data, std::int64_t{k} * k, total.data);
+    for (int other = 1; other < shares_; ++other) {
+      const T* const part = Square(other, 0, k).data;
+      for (std::int64_t j = 0; j < std::int64_t{k} * k; ++j) total.data[j] += part[j];
+    }
+    Multiply(1, FactorT(i).Adjoint(), total, 0, product);
+    for (const Range& rows : Rows(share, v.rows)) {
+      Multiply(T(-0.5), RowsOf(v, rows), product, 1, RowsOf(w, rows));
+      CopyShare<T>(1, 0, RowsOf(v, rows), RowsOf(CopyOfV(i), rows));
+    }
+  }
+
+  /// A := A - V W^H - W V^H for the next panel.
+  void UpdateNextPanel(int i, int share) {
+    if (share == 0) piecesTaken_.Store(0);
+    const View<T> a = Rest(i);
+    const int k = std::min(band_, a.rows), below = a.rows - k;
+    const View<T> r = RightFactor(i).Block(0, 0, k, 2 * V(i).columns);
+    if (share == 0) {
+      MultiplyToTriangle(Triangle::Lower, T(-1), LeftFactor(i).Block(0, 0, k, r.columns),
+                         r.Adjoint(), T(1), a.Block(0, 0, k, k));
+    }
+    const Range rows = ShareInUnits(below, GemmRegisterBlockM<T>(), shares_, share);
+    if (rows.Count() > 0) {
+      const int begin = k + rows.begin, count = rows.Count();
+      SubtractProduct(LeftFactor(i).Block(begin, 0, count, r.columns), r.Adjoint(),
+                      a.Block(begin, 0, count, k));
+    }
+  }
+
+  /// The same for all columns behind it. Rows are taken as they come, the longest first.
+  void UpdateRest(int i) {
+    const int first = std::min(band_, Rest(i).rows), m = Rest(i).rows - first;
+    const View<T> a = Rest(i).Block(first, first, m, m);
+    const View<T> l = LeftFactor(i).Block(first, 0, m, LeftFactor(i).columns);
+    const View<T> r = RightFactor(i).Block(first, 0, m, l.columns);
+    const int pieces = (m + kRowsAtOnce - 1) / kRowsAtOnce;
+    for (int taken; (taken = piecesTaken_.Increment()) <= pieces;) {
+      const int begin = (pieces - taken) * kRowsAtOnce, rows = std::min(kRowsAtOnce, m - begin);
+      const View<T> left = l.Block(begin, 0, rows, l.columns);
+      if (begin > 0) {
+        SubtractProduct(left, r.Block(0, 0, begin, r.columns).Adjoint(),
+                        a.Block(begin, 0, rows, begin));
+      }
+      MultiplyToTriangle(Triangle::Lower, T(-1), left, r.Block(begin, 0, rows, r.columns).Adjoint(),
+                         T(1), a.Block(begin, begin, rows, rows));
+    }
   }
 
  private:
-  void FactorPanel(int i) {
-    const int begin = i + band_, rows = n_ - begin, columns = std::min(band_, rows);
-    const View<T> panel = a_.Block(begin, i, rows, columns);
-    const View<T> v = {room_ + layout_.vectors, rows, columns, n_};
-    CopyByTeam<T>(team_, panel, v);
-    team_.Wait();
-    GeqrtTeam(team_, {rows, columns, v.data, n_, ROfPanel(), TOfPanel()}, room_ + layout_.panel);
-    team_.Wait();
-    if (team_.IsLeader()) FinishColumns(i, v);
-    CopyByTeam<T>(team_, v, panel);
-    if (q_ != nullptr) {
-      CopyByTeam<T>(team_, v, {q_ + begin * (n_ + std::int64_t{1}), rows, columns, n_});
-    }
-  }
-
   /// The band's columns from i on: the square on the diagonal, and R below. The last panel has
   /// fewer rows than the band is wide, and as many columns: those behind it are in the band
   /// already, and are multiplied by Q^H.
@@ -125,42 +184,12 @@ class ToBand {
     }
   }
 
-  /// A := H^H A H for the reflectors H of the last panel, and the rows and columns from `begin` on.
-  void UpdateRest(int begin) {
-    const int m = n_ - begin, k = std::min(band_, m);
-    const View<T> a = a_.Block(begin, begin, m, m);
-    const View<T> v = {room_ + layout_.vectors, m, k, n_};
-    const View<T> w = {v.data + n_ * std::int64_t{k}, m, k, n_};
-    const View<T> x = {w.data + n_ * std::int64_t{k}, m, k, n_};
-    const View<T> t = {TOfPanel(), k, k, k};
-
-    for (const Range& rows : MyRows(m)) Multiply(1, RowsOf(v, rows), t, 0, RowsOf(x, rows));
-    team_.Wait();
-    T* const part = sums_.MyPart();
-    std::fill_n(part, std::int64_t{k} * k, T(0));
-    for (const Range& rows : MyRows(m)) {
-      for (std::int64_t row = rows.begin; row < rows.end; row += kRowsAtOnce) {
-        MultiplyRows(a, {row, std::min(row + kRowsAtOnce, rows.end)}, x, w);
-      }
-      Multiply(1, RowsOf(x, rows).Adjoint(), RowsOf(w, rows), 1, View<T>{part, k, k, k});
-    }
-    const View<T> product = {sums_.AddUp(std::int64_t{k} * k), k, k, k};
-    for (const Range& rows : MyRows(m)) {
-      Multiply(T(-0.5), RowsOf(v, rows), product, 1, RowsOf(w, rows));
-      CopyByTeam<T>(kAlone, RowsOf(v, rows), RowsOf(x, rows));
-    }
-    team_.Wait();
-    // [V W] [W V]^H
-    SubtractFromTriangle({v.data, m, 2 * k, n_}, {w.data, m, 2 * k, n_}, a);
-    team_.Wait();
-  }
-
   /// A stretch from the top and one from the bottom: products with rows of the triangle take longer
   /// than those with columns.
-  std::array<Range, 2> MyRows(int m) const {
-    const int shares = 2 * team_.members;
-    const auto share = [&](int i) { return ShareInUnits(m, GemmRegisterBlockM<T>(), shares, i); };
-    return {share(team_.rank), share(shares - 1 - team_.rank)};
+  std::array<Range, 2> Rows(int share, int m) const {
+    const int parts = 2 * shares_;
+    const auto part = [&](int i) { return ShareInUnits(m, GemmRegisterBlockM<T>(), parts, i); };
+    return {part(share), part(parts - 1 - share)};
   }
 
   static View<T> RowsOf(const View<T>& x, const Range& rows) {
@@ -168,10 +197,10 @@ class ToBand {
   }
 
   /// W := A X for some rows, where A is Hermitian and its lower triangle is stored.
-  void MultiplyRows(const View<T>& a, Range rows, const View<T>& x, const View<T>& w) {
+  void MultiplyRows(int share, const View<T>& a, Range rows, const View<T>& x, const View<T>& w) {
     const int begin = rows.begin, count = rows.Count(), end = rows.end, rest = a.rows - end;
     const View<T> result = w.Block(begin, 0, count, w.columns);
-    const View<T> square = WriteOut(a.Block(begin, begin, count, count));
+    const View<T> square = WriteOut(share, a.Block(begin, begin, count, count));
     Multiply(1, square, x.Block(begin, 0, count, x.columns), 0, result);
     if (begin > 0) {
       Multiply(1, a.Block(begin, 0, count, begin), x.Block(0, 0, begin, x.columns), 1, result);
@@ -183,9 +212,9 @@ class ToBand {
   }
 
   /// Both triangles of a Hermitian square.
-  View<T> WriteOut(const View<T>& square) {
+  View<T> WriteOut(int share, const View<T>& square) {
     const int n = square.rows;
-    T* const copy = room_ + layout_.squares + std::int64_t{team_.rank} * kRowsAtOnce * kRowsAtOnce;
+    T* const copy = room_ + layout_.squares + std::int64_t{share} * kRowsAtOnce * kRowsAtOnce;
     for (int j = 0; j < n; ++j) {
       const T* const column = square.data + j * std::int64_t{square.ld};
       copy[j + j * n] = std::real(column[j]);
@@ -197,33 +226,34 @@ class ToBand {
     return {copy, n, n, n};
   }
 
-  /// A := A - L R^H on the lower triangle. The members take rows as they come, the longest first.
-  void SubtractFromTriangle(const View<T>& l, const View<T>& r, const View<T>& a) {
-    const int pieces = (a.rows + kRowsAtOnce - 1) / kRowsAtOnce;
-    for (int piece; (piece = TakePiece(pieces)) >= 0;) {
-      const int begin = piece * kRowsAtOnce, rows = std::min(kRowsAtOnce, a.rows - begin);
-      const View<T> left = l.Block(begin, 0, rows, l.columns);
-      if (begin > 0) {
-        SubtractProduct(left, r.Block(0, 0, begin, r.columns).Adjoint(),
-                        a.Block(begin, 0, rows, begin));
-      }
-      MultiplyToTriangle(Triangle::Lower, T(-1), left, r.Block(begin, 0, rows, r.columns).Adjoint(),
-                         T(1), a.Block(begin, begin, rows, rows));
-    }
-    piecesBefore_ += pieces;
+  /// What is right of the panel and below its square.
+  View<T> Rest(int i) const {
+    const int begin = i + band_;
+    return a_.Block(begin, begin, n_ - begin, n_ - begin);
   }
 
-  /// The last one of `pieces` that nobody has taken; -1 if there is none.
-  int TakePiece(int pieces) {
-    const int end = piecesBefore_ + pieces;
-    for (int taken = piecesTaken_.Load(); taken < end; taken = piecesTaken_.Load()) {
-      if (piecesTaken_.Exchange(taken, taken + 1)) return end - 1 - taken;
-    }
-    return -1;
+  // The panel's vectors stand side by side as V, W, V: so V W^H + W V^H is a single product.
+  View<T> V(int i) const { return Vectors(i, 0, 1); }
+  View<T> W(int i) const { return Vectors(i, 1, 1); }
+  View<T> CopyOfV(int i) const { return Vectors(i, 2, 1); }
+  View<T> LeftFactor(int i) const { return Vectors(i, 0, 2); }
+  View<T> RightFactor(int i) const { return Vectors(i, 1, 2); }
+  View<T> Vectors(int i, int first, int count) const {
+    const int rows = n_ - band_ - i, columns = std::min(band_, rows);
+    const std::int64_t n = n_;
+    T* const panel = room_ + layout_.vectors + i / band_ % 2 * 3 * n * band_;
+    return {panel + first * n * columns, rows, count * columns, n_};
   }
 
   T* ROfPanel() const { return room_ + layout_.r; }
   T* TOfPanel() const { return room_ + layout_.t; }
+  View<T> FactorT(int i) const {
+    const int k = V(i).columns;
+    return {TOfPanel(), k, k, k};
+  }
+  View<T> Square(int share, int number, int k) const {
+    return {room_ + layout_.sums + (3 * share + number) * std::int64_t{band_} * band_, k, k, k};
+  }
 
   const View<T> a_;
   const int n_;
@@ -231,31 +261,43 @@ class ToBand {
   const BandMatrix<T> b_;
   T* const tau_;
   T* const q_;
-  const Team team_;
+  const int shares_;
   const Layout<T> layout_;
   T* const room_;
-  TeamSums<T> sums_;
-  SharedCounter& piecesTaken_;  // by all members, in all panels
-  int piecesBefore_ = 0;        // in the panels before
+  SharedCounter piecesTaken_;
 };
 
 }  // namespace
 
 template <class T>
-std::int64_t RoomForBand(int n, int band, int members) {
-  return Layout<T>(n, band, members).end;
+std::int64_t RoomForBand(int n, int band, int threads) {
+  return Layout<T>(n, band, threads).end;
 }
 
 template <class T>
-void ReduceToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int threads, T* room) {
-  SharedCounter piecesTaken;
-  OnWaitingTeam(threads,
-                [&](const Team& team) { ToBand<T>(a, b, tau, q, team, room, piecesTaken).Run(); });
+void ReduceToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int threads,
+                  SharedSteps& steps, T* room) {
+  ToBand<T> panels(a, b, tau, q, threads, room);
+  OnTeam(threads, [&](int member, int members) {
+    auto next = steps.For(member, members);
+    next([&](int share) {
+      if (share == 0) panels.Factor(0);
+    });
+    for (int i = 0; panels.IsPanel(i); i += b.Band()) {
+      next([&](int share) { panels.MultiplyByPanel(i, share); });
+      next([&](int share) { panels.CompleteW(i, share); });
+      next([&](int share) { panels.UpdateNextPanel(i, share); });
+      next([&](int share) {
+        if (share == 0) panels.Factor(i + b.Band());
+        panels.UpdateRest(i);
+      });
+    }
+  });
 }
 
 #define QLAPACK_DEFINE(letter, T)                      \
   template std::int64_t RoomForBand<T>(int, int, int); \
-  template void ReduceToBand(const View<T>&, const BandMatrix<T>&, T*, T*, int, T*);
+  template void ReduceToBand(const View<T>&, const BandMatrix<T>&, T*, T*, int, SharedSteps&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -7,7 +7,6 @@
 #include "lapack/reduction/sytrd.h"
 
 #include <algorithm>
-#include <cstddef>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -22,24 +21,19 @@
 namespace qlapack {
 namespace {
 
-/// Reduces the whole matrix on the calling thread, in the stack if it is small. Returns false when
-/// memory is short.
+/// Reduces the whole matrix on the calling thread. Returns false when memory is short.
 template <class T>
 bool ReduceByCaller(const TridiagonalForm<T>& result) {
   const int n = result.stored.n;
   const std::int64_t roomForMatrix = PackedTriangle<T>::RoomFor(n);
-  const std::int64_t count = roomForMatrix + RoomToReduceAlone<T>(n);
-  alignas(128) std::byte stack[32 * 1024];
-  const bool isSmall = count * sizeof(T) <= sizeof stack;
-  const Buffer<T> buffer = isSmall ? nullptr : AllocateBuffer<T>(count);
-  T* const room = isSmall ? reinterpret_cast<T*>(stack) : buffer.get();
-  if (room == nullptr) return false;
-
-  const PackedTriangle<T> a(n, kAlone, room);
-  const Real<T> unit = UnitFor(a.Pack(result.stored));
-  if (unit != 1) a.Scale(n, 1 / unit);
-  ReduceAlone(a, n, unit, result, room + roomForMatrix);
-  return true;
+  return WithRoom<T>(roomForMatrix + RoomToReduceAlone<T>(n), [&](T* room) {
+    if (room == nullptr) return false;
+    const PackedTriangle<T> a(n, kAlone, room);
+    const Real<T> unit = UnitFor(a.Pack(result.stored));
+    if (unit != 1) a.Scale(n, 1 / unit);
+    ReduceAlone(a, n, unit, result, room + roomForMatrix);
+    return true;
+  });
 }
 
 template <class T>

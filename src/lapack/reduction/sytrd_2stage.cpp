@@ -1,6 +1,6 @@
 // ?SYTRD_2STAGE, ?HETRD_2STAGE: the reduction of a Hermitian matrix to real tridiagonal form by way
 // of a band matrix. Most of the work is in matrix products then, where a reduction in one stage
-// waits for the memory.
+// waits for the memory. For all but large matrices that one is faster, and takes its place.
 
 #include "lapack/reduction/sytrd_2stage.h"
 
@@ -10,13 +10,15 @@
 #include "frame/arguments.h"
 #include "frame/lapack.h"
 #include "frame/workspace.h"
+#include "lapack/reduction/entries.h"
 #include "lapack/reduction/reduced_q.h"
 #include "lapack/reduction/sb2st.h"
 #include "lapack/reduction/sb2st_vectors.h"
 #include "lapack/reduction/sy2sb.h"
 #include "lapack/reduction/sytrd_2stage_tuning.h"
-#include "lapack/reduction/sytrd_tuning.h"
+#include "lapack/reduction/tridiagonal_form.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 #include "tiles/matrix.h"
 
 namespace qlapack {
@@ -86,6 +88,7 @@ struct Arguments {
     return asks(lhous2) || asks(lwork);
   }
   bool WantsVectors() const { return !IsOneOf(vect, "N"); }
+  bool WantsQInA() const { return IsOneOf(vect, "V"); }  ///< else in HOUS2
 
   void Answer(const Lengths& lengths) const {
     *hous2 = WorkspaceAnswer<T>(lengths.hous2);
@@ -118,25 +121,33 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
                                {{4, x.a}, {6, x.d}, {7, x.e}, {8, x.tau}}, x.info, badValue);
 }
 
-/// The tridiagonal matrix alone, in one stage. TAU may be too short for its reflectors, so they go
-/// to WORK. Returns false, with nothing done, when memory is short.
-template <class T>
-bool ReduceSmall(const Arguments<T>& x, int threads) {
-  const int n = *x.n;
-  return ReduceToTridiagonal(TriangleOf(x.uplo), n, x.a, *x.lda, x.d, x.e, x.work,
-                             PlanSytrd<T>(n, threads));
-}
-
-/// The same result in one stage, for want of memory.
+/// The same result in one stage: faster for all but large matrices, and with less memory. TAU may
+/// be too short for its reflectors, so they go to other room.
 template <class T>
 void ReduceInOneStage(const Arguments<T>& x) {
   const int n = *x.n;
-  lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, x.tau, x.work, *x.lwork);
+  T* const tau = x.work;
+  lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, tau, x.work + n - 1, *x.lwork - n + 1);
   if (!x.WantsVectors()) return;
-  const bool isInA = IsOneOf(x.vect, "V");
-  if (!isInA) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
-  FormReducedQ(TriangleOf(x.uplo), n, isInA ? x.a : x.hous2, isInA ? *x.lda : n, x.tau, x.work,
-               *x.lwork);
+  if (!x.WantsQInA()) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
+  T* const q = x.WantsQInA() ? x.a : x.hous2;
+  T* const rest = x.WantsQInA() ? x.hous2 : x.a;
+  std::copy_n(tau, n - 1, rest);
+  FormReducedQ(TriangleOf(x.uplo), n, q, x.WantsQInA() ? *x.lda : n, rest, x.work, *x.lwork);
+}
+
+/// Returns false, with nothing done, when memory is short.
+template <class T>
+bool ReduceLarge(const Arguments<T>& x, int threads) {
+  const int n = *x.n;
+  const int band = Sytrd2StageBand<T>(x.WantsVectors(), n, threads);
+  T* const q = x.WantsVectors() ? x.hous2 : nullptr;
+  if (!ReduceInTwoStages(TriangleOf(x.uplo), n, x.a, *x.lda, x.d, x.e, x.tau, q, x.WantsQInA(),
+                         PlanTwoStages(band, n, threads))) {
+    return false;
+  }
+  if (x.WantsQInA()) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
+  return true;
 }
 
 template <class T>
@@ -144,21 +155,17 @@ void Sytrd2Stage(const Arguments<T>& x) {
   if (!CheckSytrd2Stage(x)) return;
   const int threads = OrvGetMaxThreads();
   const int n = *x.n;
-  const bool wantsVectors = x.WantsVectors(), isInA = IsOneOf(x.vect, "V");
   const Triangle triangle = TriangleOf(x.uplo);
-  const Lengths best = BestLengths<T>(wantsVectors, triangle, n, threads);
+  const Lengths best = BestLengths<T>(x.WantsVectors(), triangle, n, threads);
   if (x.IsQuery()) return x.Answer(best);
   if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
 
-  if (!wantsVectors && n <= LargestInOneStage<T>(threads) && ReduceSmall(x, threads)) {
-    return x.Answer(best);
-  }
-  const TwoStagePlan plan = PlanTwoStages(Sytrd2StageBand<T>(wantsVectors, n, threads), n, threads);
-  T* const q = wantsVectors ? x.hous2 : nullptr;
-  const bool isDone = ReduceInTwoStages(triangle, n, x.a, *x.lda, x.d, x.e, x.tau, q, isInA, plan);
-  if (isDone && isInA) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
-  if (isInA || !wantsVectors) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
-  if (!isDone) return ReduceInOneStage(x);
+  constexpr int kLargestInOneRegion = 300;  // whatever is wanted
+  const bool isLarge = n > LargestInOneStage<T>(x.WantsVectors(), threads);
+  InOneRegion(isLarge || (x.WantsVectors() && n > kLargestInOneRegion), [&] {
+    if (!isLarge || !ReduceLarge(x, threads)) ReduceInOneStage(x);
+  });
+  if (x.WantsQInA() || !x.WantsVectors()) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
   *x.work = WorkspaceAnswer<T>(best.work);
 }
 
@@ -166,7 +173,9 @@ void Sytrd2Stage(const Arguments<T>& x) {
 template <class T>
 struct TwoStageMemory {
   TwoStageMemory(int n, const TwoStagePlan& plan, bool wantsQ, bool mayUseA)
-      : graph(n, plan.band, plan.stepsOfPart),
+      : toBand(plan.threads),
+        graph(n, plan.band, plan.stepsOfPart),
+        toVectors(plan.threads),
         needsStore(wantsQ && !mayUseA),
         store(needsStore ? AllocateBuffer<T>(std::int64_t{n} * n) : nullptr),
         band(AllocateZeroed<T>(BandMatrix<T>::Room(n, plan.band))),
@@ -178,7 +187,7 @@ struct TwoStageMemory {
 
   /// The message that says which memory is missing; NULL when the work can begin.
   const char* Fault() const {
-    if (!graph.IsAllocated()) {
+    if (!toBand.IsAllocated() || !graph.IsAllocated() || !toVectors.IsAllocated()) {
       return "SYTRD_2STAGE_ORV_THREAD: memory allocation or initialization of SB2ST DAG failed. "
              "Fallback to SYTRD.";
     }
@@ -192,7 +201,9 @@ struct TwoStageMemory {
     return nullptr;
   }
 
+  SharedSteps toBand;
   Sb2stDag graph;
+  SharedSteps toVectors;
   const bool needsStore;
   const Buffer<T> store;  ///< for the second stage's reflectors, unless they may lie in A
   const Buffer<T> band;
@@ -215,25 +226,31 @@ bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real
     return false;
   }
   T* const room = memory.room.get();
+  InOneRegion(threads > 1, [&] {
+    const Real<T> unit = UnitFor(LargestEntry(triangle, n, a, lda));
+    if (unit != 1) ScaleTriangle(triangle, n, a, lda, 1 / unit);
 
-  // 1. A = Q1 B Q1^H with a band matrix B.
-  const View<T> stored = {a, n, n, lda};
-  const BandMatrix<T> b(n, band, memory.band.get());
-  ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads, room);
-  if (q != nullptr) FormFirstFactor(n, band, q, tau, room, memory.length, threads);
+    // 1. A = Q1 B Q1^H with a band matrix B.
+    const View<T> stored = {a, n, n, lda};
+    const BandMatrix<T> b(n, band, memory.band.get());
+    ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads,
+                 memory.toBand, room);
+    if (q != nullptr) FormFirstFactor(n, band, q, tau, room, memory.length, threads);
 
-  // 2. B = Q2 T Q2^H.
-  const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
-                                        : mayUseA    ? SweepReflectors<T>{a, lda}
-                                                     : SweepReflectors<T>{memory.store.get(), n};
-  ChaseBulges(b, memory.graph, threads, reflectors, room);
-  for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i));
-  for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i));
+    // 2. B = Q2 T Q2^H.
+    const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
+                                          : mayUseA    ? SweepReflectors<T>{a, lda}
+                                                       : SweepReflectors<T>{memory.store.get(), n};
+    ChaseBulges(b, memory.graph, threads, reflectors, room);
+    for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i)) * unit;
+    for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i)) * unit;
 
-  // 3. Q = Q1 Q2.
-  if (q != nullptr) {
-    MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, plan.sweepsOfReflector, threads, room);
-  }
+    // 3. Q = Q1 Q2.
+    if (q != nullptr) {
+      MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, plan.sweepsOfReflector, threads,
+                          memory.toVectors, room);
+    }
+  });
   return true;
 }
 

@@ -5,10 +5,11 @@
 
 namespace qlapack {
 
-/// Up to this order one stage is faster. Several threads have more cache for it, and those of two
-/// stages wait for each other more often.
+/// Up to this order one stage is faster. Several threads have more cache for it, and to transform
+/// vectors back takes two stages twice as long.
 template <class T>
-constexpr int LargestInOneStage(int threads) {
+constexpr int LargestInOneStage(bool wantsVectors, int threads) {
+  if (wantsVectors) return PerPrecision<T>(7999, 6999, 6999, 7999);
   return threads < 4 ? PerPrecision<T>(2000, 1500, 2000, 1500)
                      : PerPrecision<T>(2500, 2500, 2500, 2000);
 }

@@ -12,13 +12,12 @@ SytrdPlan PlanSytrd(int n, int threads) {
   constexpr int kMostThreads = 48;
   constexpr int kStripeWidth = 16;
   constexpr int kOrderOfOwnWork = 1500;  // smaller ones lie in the caches, which are equally fast
-  // Up to here one thread is about as fast as a team; without one, it works like that for longer.
-  constexpr int kLargestAlone = PerPrecision<T>(750, 600, 390, 350);
+  // A single thread that the call has works like that for longer.
   constexpr int kLargestWithoutTeam = PerPrecision<T>(1000, 1000, 500, 350);
   constexpr int kLastPartAlone = PerPrecision<T>(400, 400, 250, 200);
   return {std::clamp(n / kColumnsPerThread, 1, std::min(threads, kMostThreads)),
           n <= 1000 ? 16 : 32, kStripeWidth,
-          n <= (threads == 1 ? kLargestWithoutTeam : kLargestAlone) ? n : kLastPartAlone,
+          n <= (threads == 1 ? kLargestWithoutTeam : kLargestAlone<T>) ? n : kLastPartAlone,
           kOrderOfOwnWork};
 }
 

@@ -4,6 +4,10 @@
 
 namespace qlapack {
 
+/// Up to this order one thread is about as fast as a team.
+template <class T>
+constexpr int kLargestAlone = PerPrecision<T>(750, 600, 390, 350);
+
 /// How up to `threads` threads reduce a matrix of order n.
 template <class T>
 SytrdPlan PlanSytrd(int n, int threads);

@@ -11,6 +11,7 @@
 #include "lapack/tridiagonal_systems/general_factors.h"
 #include "lapack/tridiagonal_systems/substitution.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 namespace {
@@ -63,6 +64,22 @@ template <class T>
   return info;
 }
 
+/// For few equations: row by row in all columns.
+template <class T>
+[[gnu::flatten]] int SolveFew(int n, int nrhs, T* dl, T* d, T* du, T* b, std::int64_t ldb) {
+  const int info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+  const GeneralFactors<T> upper = {n, nullptr, d, du, dl, nullptr};
+  const UpperSweep<Op::None, T, Divisor<T>> sweep(upper);
+  for (int k = 0; k < n && info == 0; ++k) {
+    const auto step = sweep.At(k);
+    for (T* x = b; x < b + nrhs * ldb; x += ldb) {
+      const LastTwo<T> solved = UnknownsBefore(sweep, k, x);
+      x[sweep.Row(k)] = step.Solve(x[sweep.Row(k)], solved.x1, solved.x2);
+    }
+  }
+  return info;
+}
+
 /// The same for a long one, which threads share.
 template <class T>
 [[gnu::noinline]] int SolveLongOne(int n, T* dl, T* d, T* du, T* x) {
@@ -74,19 +91,20 @@ template <class T>
 /// For several ones, or none.
 template <class T>
 int SolveSeveral(int n, int nrhs, T* dl, T* d, T* du, T* b, int ldb) {
-  constexpr int kFew = 128, kTooFewToRecord = 4;
-  const ShortBuffer<T, kFew> multipliers(n);
-  const ShortBuffer<int, kFew> pivots(n);
-  const GeneralFactors<T> factors = {n, multipliers.get(), d, du, dl, pivots.get()};
-  int info;
-  if (n > kTooFewToRecord && multipliers && pivots) {
-    info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers.get(), pivots.get()});
-    if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
-  } else {
-    info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
-  }
-  if (info == 0) SolveUpper(factors, nrhs, b, ldb);
-  return info;
+  return WithRoom<T>(n, [&](T* multipliers) {
+    return WithRoom<int>(n, [&](int* pivots) {
+      const GeneralFactors<T> factors = {n, multipliers, d, du, dl, pivots};
+      int info;
+      if (multipliers != nullptr && pivots != nullptr) {
+        info = Eliminate<T, AtZeroPivot::Stop>({n, dl, d, du, dl, multipliers, pivots});
+        if (info == 0 || info == n) SolveLower(factors, nrhs, b, ldb);
+      } else {
+        info = EliminateWithColumns(n, nrhs, dl, d, du, b, ldb);
+      }
+      if (info == 0) SolveUpper(factors, nrhs, b, ldb);
+      return info;
+    });
+  });
 }
 
 template <class T>
@@ -95,9 +113,17 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid || *n == 0) return;
-  *info = *nrhs != 1       ? SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb)
-          : *n > kFewSteps ? SolveLongOne(*n, dl, d, du, b)
-                           : SolveOne(*n, dl, d, du, b);
+  constexpr int kTooFewToRecord = 8;
+  if (*nrhs == 1 && *n <= kFewSteps) {
+    *info = SolveOne(*n, dl, d, du, b);
+  } else if (*n <= kTooFewToRecord) {
+    *info = SolveFew(*n, *nrhs, dl, d, du, b, *ldb);
+  } else {
+    InOneRegion(!IsSmall(*n, *nrhs), [&] {
+      *info =
+          *nrhs == 1 ? SolveLongOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);
+    });
+  }
 }
 
 }  // namespace

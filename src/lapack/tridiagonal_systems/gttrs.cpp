@@ -9,7 +9,9 @@
 
 #include "frame/arguments.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
+#include "lapack/tridiagonal_systems/planning.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 
@@ -43,7 +45,9 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
                                         : 0;
       });
   if (!isValid || *n == 0 || *nrhs == 0) return;
-  SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
+  InOneRegion(!IsSmall(*n, *nrhs), [&] {
+    SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
+  });
 }
 
 }  // namespace

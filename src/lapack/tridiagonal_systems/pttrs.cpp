@@ -9,6 +9,7 @@
 #include "frame/options.h"
 #include "lapack/tridiagonal_systems/substitution.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 namespace {
@@ -16,18 +17,22 @@ namespace {
 /// Solves with A = L D L^H and e the subdiagonal of L; conjugated: with A = U^H D U and e the
 /// superdiagonal of U.
 template <bool conjugated, class T>
-[[gnu::flatten]] void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b,
-                            const int* ldb) {
-  if (*n <= 0 || *nrhs <= 0) return;
-  const PositiveForwardSweep<T, conjugated> forwards(*n, e);
-  if (*nrhs == 1) {
+[[gnu::flatten]] void SolvePositive(int n, int nrhs, const Real<T>* d, const T* e, T* b, int ldb) {
+  const PositiveForwardSweep<T, conjugated> forwards(n, e);
+  if (nrhs == 1) {
     SolveColumn(forwards, b);
-    SolveColumn(PositiveBackwardSweep<T, conjugated, Divisor<Real<T>>>(*n, d, e), b);
+    SolveColumn(PositiveBackwardSweep<T, conjugated, Divisor<Real<T>>>(n, d, e), b);
   } else {
-    SolveColumns(forwards, *nrhs, b, *ldb);
-    SolveColumns(PositiveBackwardSweep<T, conjugated, SharedDivisor<Real<T>>>(*n, d, e), *nrhs, b,
-                 *ldb);
+    SolveColumns(forwards, nrhs, b, ldb);
+    SolveColumns(PositiveBackwardSweep<T, conjugated, SharedDivisor<Real<T>>>(n, d, e), nrhs, b,
+                 ldb);
   }
+}
+
+template <bool conjugated, class T>
+void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b, const int* ldb) {
+  if (*n <= 0 || *nrhs <= 0) return;
+  InOneRegion(!IsSmall(*n, *nrhs), [=] { SolvePositive<conjugated>(*n, *nrhs, d, e, b, *ldb); });
 }
 
 template <class T>
@@ -51,7 +56,7 @@ bool CheckSolver(const char* name, const int* n, const int* nrhs, const Real<T>*
 /// Real: without UPLO.
 template <class T>
 void Pttrs(const int* n, const int* nrhs, const T* d, const T* e, T* b, const int* ldb, int* info) {
-  if (!CheckSolver("PTTRS", n, nrhs, d, e, b, ldb, info)) return;
+  if (!CheckSolver("PTTRS", n, nrhs, d, e, b, ldb, info) || *n == 0 || *nrhs == 0) return;
   PerPrecision<T>(sptts2_, dptts2_, nullptr, nullptr)(n, nrhs, d, e, b, ldb);
 }
 
@@ -62,7 +67,7 @@ void Pttrs(const char* uplo, const int* n, const int* nrhs, const Real<T>* d, co
   const bool isValid = CheckArguments<T>("PTTRS", info, {uplo, n, nrhs, d, e, b, ldb}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *nrhs < 0 ? 3 : *ldb < std::max(1, *n) ? 7 : 0;
   });
-  if (!isValid) return;
+  if (!isValid || *n == 0 || *nrhs == 0) return;
   const int iuplo = TriangleOf(uplo) == Triangle::Upper;
   PerPrecision<T>(nullptr, nullptr, cptts2_, zptts2_)(&iuplo, n, nrhs, d, e, b, ldb);
 }
@@ -70,14 +75,16 @@ void Pttrs(const char* uplo, const int* n, const int* nrhs, const Real<T>* d, co
 template <class T>
 void Ptsv(const int* n, const int* nrhs, Real<T>* d, T* e, T* b, const int* ldb, int* info) {
   if (!CheckSolver("PTSV", n, nrhs, d, e, b, ldb, info)) return;
-  PerPrecision<T>(spttrf_, dpttrf_, cpttrf_, zpttrf_)(n, d, e, info);
-  if (*info != 0) return;
-  const auto solve = PerPrecision<T>(spttrs_, dpttrs_, cpttrs_, zpttrs_);
-  if constexpr (kIsComplex<T>) {
-    solve("L", n, nrhs, d, e, b, ldb, info);
-  } else {
-    solve(n, nrhs, d, e, b, ldb, info);
-  }
+  InOneRegion(!IsSmall(*n, *nrhs), [=] {
+    PerPrecision<T>(spttrf_, dpttrf_, cpttrf_, zpttrf_)(n, d, e, info);
+    if (*info != 0) return;
+    const auto solve = PerPrecision<T>(spttrs_, dpttrs_, cpttrs_, zpttrs_);
+    if constexpr (kIsComplex<T>) {
+      solve("L", n, nrhs, d, e, b, ldb, info);
+    } else {
+      solve(n, nrhs, d, e, b, ldb, info);
+    }
+  });
 }
 
 }  // namespace

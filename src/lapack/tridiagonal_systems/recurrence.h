@@ -17,7 +17,7 @@
 
 #include "frame/buffer.h"
 #include "lapack/tridiagonal_systems/planning.h"
-#include "threads/waiting_team.h"
+#include "threads/shared_steps.h"
 
 namespace qlapack {
 
@@ -29,7 +29,8 @@ bool HasSameBits(const T& a, const T& b) {
 
 /// Runs some steps on the calling thread, with read(k) in place of Read(k). Returns the last state.
 template <class Recurrence, class State, class Read>
-State RunSteps(const Recurrence& recurrence, Range steps, const State& start, Read read) {
+[[gnu::flatten]] State RunSteps(const Recurrence& recurrence, Range steps, const State& start,
+                                Read read) {
   State state = start;
   for (std::int64_t k = steps.begin; k < steps.end; ++k) {
     recurrence.Write(k, recurrence.Solve(k, read(k), state));
@@ -49,7 +50,8 @@ auto RunAlone(const Recurrence& recurrence) {
 
 /// The state before step k, if so many steps before it were the first ones.
 template <class Recurrence>
-auto GuessState(const Recurrence& recurrence, std::int64_t k, std::int64_t memory) {
+[[gnu::flatten]] auto GuessState(const Recurrence& recurrence, std::int64_t k,
+                                 std::int64_t memory) {
   auto state = recurrence.Start(k - memory);
   for (std::int64_t i = k - memory; i < k; ++i) recurrence.Solve(i, recurrence.Read(i), state);
   return state;
@@ -78,60 +80,48 @@ class RepeatableSteps {
   /// Enough steps to be worth a wait for other threads, and few enough to stay in the cache.
   static constexpr std::int64_t kMost = (512 << 10) / sizeof(Input);
 
-  /// `saved` has room for a record of each step. From now on others may run the steps that follow:
-  /// they overwrite what the last of these reads.
+  /// `saved` has room for a record of each step.
   RepeatableSteps(const Recurrence& recurrence, Range steps, Input* saved)
-      : recurrence_(recurrence), steps_(steps), saved_(saved) {
-    Saved(steps.end - 1) = recurrence.Read(steps.end - 1);
-  }
+      : recurrence_(recurrence), steps_(steps), saved_(saved) {}
+
+  /// Comes before all else. From then on others may run the steps that follow: they overwrite what
+  /// the last one of these reads.
+  void SaveLast() const { Saved(steps_.end - 1) = recurrence_.Read(steps_.end - 1); }
 
   /// Saving takes no time here: every step waits for the one before.
   template <class State>
-  State Run(const State& start) {
-    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) {
-      const Input in = k < steps_.end - 1 ? recurrence_.Read(k) : Saved(k);
+  State Run(const State& start) const {
+    const std::int64_t last = steps_.end - 1;
+    const State state = RunSteps(recurrence_, {steps_.begin, last}, start, [this](std::int64_t k) {
+      const Input in = recurrence_.Read(k);
       Saved(k) = in;
       return in;  // not what was saved: to read it back at once takes longer
     });
+    return RunSaved({last, steps_.end}, state);
   }
 
   template <class State>
-  State RunAgain(const State& start) {
-    return RunSteps(recurrence_, steps_, start, [this](std::int64_t k) { return Saved(k); });
+  State RunAgain(const State& start) const {
+    return RunSaved(steps_, start);
   }
 
  private:
-  Input& Saved(std::int64_t k) { return saved_[k - steps_.begin]; }
+  template <class State>
+  [[gnu::noinline]] State RunSaved(Range steps, const State& start) const {
+    return RunSteps(recurrence_, steps, start, [this](std::int64_t k) { return Saved(k); });
+  }
+  Input& Saved(std::int64_t k) const { return saved_[k - steps_.begin]; }
 
   const Recurrence recurrence_;
   const Range steps_;
   Input* const saved_;
 };
 
-/// Some steps that one thread has run, and the states before and after them.
-template <class Recurrence, class State>
+/// The states before and after some steps that one thread has run.
+template <class State>
 struct alignas(128) StepsRun {
   State start, end;
-  RepeatableSteps<Recurrence>* steps;
 };
-
-/// Whether each chunk started in the state in which the one before it ended.
-template <class Recurrence, class State>
-bool AreJoined(const StepsRun<Recurrence, State>* chunks, int count) {
-  for (int i = 1; i < count; ++i) {
-    if (!(chunks[i].start == chunks[i - 1].end)) return false;
-  }
-  return true;
-}
-
-/// Runs the chunks again that did not.
-template <class Recurrence, class State>
-void Join(StepsRun<Recurrence, State>* chunks, int count) {
-  for (int i = 1; i < count; ++i) {
-    const State& start = chunks[i - 1].end;
-    if (!(chunks[i].start == start)) chunks[i].end = chunks[i].steps->RunAgain(start);
-  }
-}
 
 /// The work memory of RunInChunks.
 template <class Recurrence, class State>
@@ -139,42 +129,49 @@ struct ChunkRecords {
   using Steps = RepeatableSteps<Recurrence>;
 
   ChunkRecords(std::int64_t steps, int threads)
-      : chunks(AllocateBuffer<StepsRun<Recurrence, State>>(threads)),
-        saved(AllocateBuffer<typename Steps::Input>(std::min(steps, threads * Steps::kMost))) {}
+      : chunks(AllocateBuffer<StepsRun<State>>(threads)),
+        saved(AllocateBuffer<typename Steps::Input>(std::min(steps, threads * Steps::kMost))),
+        shared(threads) {}
+  bool IsAllocated() const { return chunks && saved && shared.IsAllocated(); }
 
-  Buffer<StepsRun<Recurrence, State>> chunks;  ///< one for each thread
-  Buffer<typename Steps::Input> saved;         ///< for the steps of one round
+  const Buffer<StepsRun<State>> chunks;       ///< one for each thread
+  const Buffer<typename Steps::Input> saved;  ///< for the steps of one round
+  SharedSteps shared;
 };
 
 /// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
-/// member of a team. One thread runs those again that started from a wrong guess: they are few, or
-/// each has to wait for the one before.
+/// thread. One thread runs those again that started from a wrong guess: they are few, or each has
+/// to wait for the one before.
 template <class Recurrence, class State>
-State RunInChunks(const Recurrence& recurrence, const ChunkRecords<Recurrence, State>& records,
+State RunInChunks(const Recurrence& recurrence, ChunkRecords<Recurrence, State>& records,
                   int threads, std::int64_t memory) {
-  auto* const chunks = records.chunks.get();
+  const std::int64_t most = threads * RepeatableSteps<Recurrence>::kMost;
+  const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
   State last = recurrence.Start(0);
-  OnWaitingTeam(threads, [&](const Team& team) {
-    const int member = team.rank, members = team.members;
-    const std::int64_t most = members * RepeatableSteps<Recurrence>::kMost;
-    const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
-    const auto chunk = [&](std::int64_t round, int i) {
-      return Share(recurrence.Steps(), rounds * members, round * members + i);
-    };
+  OnTeam(threads, [&](int member, int members) {
+    auto* const chunks = records.chunks.get();
+    auto next = records.shared.For(member, members);
     for (std::int64_t round = 0; round < rounds; ++round) {
-      const Range range = chunk(round, member);
-      const std::int64_t before = range.begin - chunk(round, 0).begin;
-      RepeatableSteps steps(recurrence, range, records.saved.get() + before);
-      const State guess = member == 0 ? last : GuessState(recurrence, range.begin, memory);
-      team.Wait();  // all have read what is overwritten from here on
-      chunks[member] = {guess, steps.Run(guess), &steps};
-      team.Wait();
-      if (!AreJoined(chunks, members)) {
-        team.Wait();
-        if (team.IsLeader()) Join(chunks, members);
-        team.Wait();
-      }
-      if (team.IsLeader()) last = chunks[members - 1].end;
+      const auto rangeOf = [&](int i) {
+        return Share(recurrence.Steps(), rounds * threads, round * threads + i);
+      };
+      const auto stepsOf = [&](int i) {
+        const std::int64_t before = rangeOf(i).begin - rangeOf(0).begin;
+        return RepeatableSteps(recurrence, rangeOf(i), records.saved.get() + before);
+      };
+      next([&](int i) {
+        stepsOf(i).SaveLast();
+        chunks[i].start = i == 0 ? last : GuessState(recurrence, rangeOf(i).begin, memory);
+      });
+      next([&](int i) { chunks[i].end = stepsOf(i).Run(chunks[i].start); });
+      next([&](int share) {
+        if (share != 0) return;
+        for (int i = 1; i < threads; ++i) {
+          const State& start = chunks[i - 1].end;
+          if (!(chunks[i].start == start)) chunks[i].end = stepsOf(i).RunAgain(start);
+        }
+        last = chunks[threads - 1].end;
+      });
     }
   });
   return last;
@@ -191,8 +188,8 @@ template <class Recurrence>
 
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
   if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
-  const ChunkRecords<Recurrence, State> records(steps, threads);
-  if (!records.chunks || !records.saved) return RunAlone(recurrence);
+  ChunkRecords<Recurrence, State> records(steps, threads);
+  if (!records.IsAllocated()) return RunAlone(recurrence);
   return RunInChunks(recurrence, records, threads, memory);
 }
 

@@ -9,8 +9,7 @@
 #include "frame/buffer.h"
 #include "lapack/tridiagonal_systems/planning.h"
 #include "lapack/tridiagonal_systems/sweep.h"
-#include "threads/threads.h"
-#include "threads/waiting_team.h"
+#include "threads/shared_steps.h"
 
 namespace qlapack {
 
@@ -261,7 +260,8 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   constexpr int kAtOnce = RowPlan::kChunksAtOnce;
   const int count = plan.threads * kAtOnce;
   const auto chunks = AllocateBuffer<Chunk<T>>(count);
-  if (!chunks) {
+  SharedSteps shared(plan.threads);
+  if (!chunks || !shared.IsAllocated()) {
     return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, {0, columns}, b, ldb);
   }
 
@@ -269,27 +269,28 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   constexpr int kThreadsToMakeUp = 4;
   constexpr std::int64_t kLongMemory = 2000;
   const std::int64_t most = plan.threads > kThreadsToMakeUp ? sweep.Steps() : kLongMemory;
-  OnWaitingTeam(plan.threads, [&](const Team& team) {
-    // A member's chunks of a round; it may go on to the next round while others still complete
-    // theirs.
-    const auto withOwnChunks = [&](const auto& work) {
-      for (int i = team.rank; i < plan.threads; i += team.members) work(i * kAtOnce);
-    };
-    for (int round = 0; round < plan.rounds; ++round) {
-      withOwnChunks([&](int first) {
-        for (int i = first; i < first + kAtOnce; ++i) {
-          const Range steps = Share(sweep.Steps(), count * plan.rounds, round * count + i);
-          chunks[i] = ExploreChunk<T>(sweep, steps, most);
-        }
-        SolveAhead<kAtOnce>(sweep, &chunks[first], columns, b, ldb);
+  const auto solveAhead = [&](int round, int first) {
+    for (int i = first; i < first + kAtOnce; ++i) {
+      const Range steps = Share(sweep.Steps(), count * plan.rounds, round * count + i);
+      chunks[i] = ExploreChunk<T>(sweep, steps, most);
+    }
+    SolveAhead<kAtOnce>(sweep, &chunks[first], columns, b, ldb);
+  };
+  const auto completeInside = [&](int first) {
+    for (int i = first; i < first + kAtOnce; ++i) {
+      CompleteInside(sweep, chunks[i], columns, b, ldb);
+    }
+  };
+  OnTeam(plan.threads, [&](int member, int members) {
+    auto next = shared.For(member, members);
+    next([&](int share) { solveAhead(0, share * kAtOnce); });
+    for (int round = 1; round <= plan.rounds; ++round) {
+      next([&](int share) {
+        if (share == 0) CompleteEnds(sweep, chunks.get(), count, columns, b, ldb);
       });
-      team.Wait();
-      if (team.IsLeader()) CompleteEnds(sweep, chunks.get(), count, columns, b, ldb);
-      team.Wait();
-      withOwnChunks([&](int first) {
-        for (int i = first; i < first + kAtOnce; ++i) {
-          CompleteInside(sweep, chunks[i], columns, b, ldb);
-        }
+      next([&](int share) {
+        completeInside(share * kAtOnce);
+        if (round < plan.rounds) solveAhead(round, share * kAtOnce);
       });
     }
   });

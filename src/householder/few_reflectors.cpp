@@ -1,0 +1,253 @@
+#include "householder/few_reflectors.h"
+
+#include <array>
+#include <utility>
+
+#include "vectors/products.h"
+#include "vectors/vector_tile.h"
+
+namespace qlapack {
+namespace {
+
+/// The columns that meet the reflectors at a time: their products stay in registers.
+constexpr int kTile = 2;
+
+/// Neighbouring columns, for vectors to work on.
+template <class T>
+struct Columns {
+  T* first;
+  std::int64_t next;  ///< how far it is from one to the next
+
+  Columns From(int j) const { return {first + j * next, next}; }
+  operator Columns<const T>() const { return {first, next}; }
+};
+
+/// Columns as they are seen. Those of an adjoint view lie in rows: they are copied.
+template <class T, int Most>
+class SeenColumns {
+  using Element = std::remove_const_t<T>;
+
+ public:
+  explicit SeenColumns(const View<T>& a) : a_(a) {}
+
+  /// Where they are, or will be.
+  Columns<T> Place() {
+    return !a_.isAdjoint ? Columns<T>{a_.data, a_.ld} : Columns<T>{Copy(), kFewRows};
+  }
+  Columns<T> Read() {
+    if (a_.isAdjoint) CopyRows();
+    return Place();
+  }
+  void Write() {
+    if (a_.isAdjoint) WriteRows();
+  }
+
+ private:
+  [[gnu::noinline]] void CopyRows() {
+    if (a_.columns == 1) {
+      for (int i = 0; i < a_.rows; ++i) Copy()[i] = a_.data[i * std::int64_t{a_.ld}];
+    } else {
+      TransposeBlock<Element, kVectorBytes>(a_.columns, a_.rows, a_.data, a_.ld, Copy(), kFewRows);
+    }
+    Conjugate();
+  }
+  [[gnu::noinline]] void WriteRows() {
+    Conjugate();
+    if (a_.columns == 1) {
+      for (int i = 0; i < a_.rows; ++i) a_.data[i * std::int64_t{a_.ld}] = Copy()[i];
+    } else {
+      TransposeBlock<Element, kVectorBytes>(a_.rows, a_.columns, Copy(), kFewRows, a_.data, a_.ld);
+    }
+  }
+
+  Element* Copy() { return reinterpret_cast<Element*>(copy_); }
+  void Conjugate() {
+    if constexpr (kIsComplex<Element>) {
+      for (int j = 0; j < a_.columns; ++j) {
+        Element* const column = Copy() + j * kFewRows;
+        std::transform(column, column + a_.rows, column, Conj<Element>);
+      }
+    }
+  }
+
+  const View<T>& a_;
+  alignas(64) unsigned char copy_[Most * kFewRows * sizeof(T)];
+};
+
+/// x itself, which the compiler then doesn't load again for each product.
+template <class R>
+Wide<R> InRegister(Wide<R> x) {
+#if defined(__x86_64__)
+  asm("" : "+v"(x));
+#endif
+  return x;
+}
+
+/// Calls work(i) for whole vectors of rows, and work(i, count) for the rest.
+template <class T, class Work>
+[[gnu::always_inline]] inline void ForVectors(int rows, Work work) {
+  int i = 0;
+  for (; i + kElements<T> <= rows; i += kElements<T>) work(i);
+  if (i < rows) work(i, rows - i);
+}
+
+/// The products v(i)^H v(j) for i < j, column by column, if they are wanted; then v(i)^H c(j).
+template <class T, int Reflectors, int Others, bool Couples>
+[[gnu::flatten]] void MultiplyTile(int rows, Columns<const T> v, Columns<const T> c, T* products) {
+  constexpr int kPairs = Couples ? Reflectors * (Reflectors - 1) / 2 : 0;
+  if constexpr (kPairs + Others == 0) return;
+  using Products = DotProducts<T, std::max(1, kPairs + Reflectors * Others)>;
+  Products sums;
+  ForVectors<T>(
+      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+        Wide<Real<T>> x[Reflectors];
+        Unroll<Reflectors>([&](auto j) __attribute__((always_inline)) {
+          x[j] = InRegister<Real<T>>(LoadElements(v.first + i + j * v.next, count...));
+          if constexpr (Couples) {
+            const typename Products::Partner partner(x[j]);
+            Unroll<j>([&](auto k) __attribute__((always_inline)) {
+              sums.template Add<j*(j - 1) / 2 + k>(x[k], partner);
+            });
+          }
+        });
+        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+          const typename Products::Partner partner(
+              LoadElements(c.first + i + j * c.next, count...));
+          Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
+            sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
+          });
+        });
+      });
+  sums.StoreTo(products);
+}
+
+/// C := C - V Y.
+template <class T, int Reflectors, int Others, bool IsFresh>
+[[gnu::flatten]] void SubtractTile(int rows, Columns<const T> v, const T* y, std::int64_t ldy,
+                                   Columns<T> c) {
+  const auto factors = [&]<int... J>(std::integer_sequence<int, J...>) {
+    return std::array{Factor<T>(-y[J % Reflectors + J / Reflectors * ldy])...};
+  }
+  (std::make_integer_sequence<int, Reflectors * Others>());
+  ForVectors<T>(
+      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+        Wide<Real<T>> x[Reflectors];
+        Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
+          x[k] = LoadElements(v.first + i + k * v.next, count...);
+        });
+        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+          T* const to = c.first + i + j * c.next;
+          SumOfMultiples<T> sum;
+          if constexpr (!IsFresh) sum = SumOfMultiples<T>(LoadElements(to, count...));
+          Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
+            sum.Add(x[k], factors[j * Reflectors + k]);
+          });
+          StoreElements(to, count..., sum.Total());
+        });
+      });
+}
+
+/// Both for each number of reflectors and columns.
+template <class T>
+struct Tiles {
+  using Multiply = void (*)(int, Columns<const T>, Columns<const T>, T*);
+  using Subtract = void (*)(int, Columns<const T>, const T*, std::int64_t, Columns<T>);
+
+  template <int... I>
+  static constexpr auto All(std::integer_sequence<int, I...>) {
+    struct {
+      Multiply couple[kFewReflectors][kTile + 1] = {{&MultiplyTile<T, I + 1, 0, true>,
+                                                     &MultiplyTile<T, I + 1, 1, true>,
+                                                     &MultiplyTile<T, I + 1, 2, true>}...};
+      Multiply multiply[kFewReflectors][kTile] = {
+          {&MultiplyTile<T, I + 1, 1, false>, &MultiplyTile<T, I + 1, 2, false>}...};
+      Subtract subtract[kFewReflectors][kTile] = {
+          {&SubtractTile<T, I + 1, 1, false>, &SubtractTile<T, I + 1, 2, false>}...};
+      Subtract form[kFewReflectors][kFewReflectors] = {
+          {&SubtractTile<T, I + 1, 1, true>, &SubtractTile<T, I + 1, 2, true>,
+           &SubtractTile<T, I + 1, 3, true>, &SubtractTile<T, I + 1, 4, true>}...};
+    } tiles;
+    return tiles;
+  }
+};
+template <class T>
+constexpr auto kTiles = Tiles<T>::All(std::make_integer_sequence<int, kFewReflectors>());
+
+}  // namespace
+
+/// Calls work(first, count) for as many columns at a time as are copied.
+template <class Work>
+void ForColumns(int columns, Work work) {
+  for (int j = 0; j < columns; j += kFewColumns) work(j, std::min(kFewColumns, columns - j));
+}
+
+/// The first columns also give those of the reflectors with each other.
+template <class T>
+void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
+                      const View<T>& w) {
+  const int k = v.columns;
+  if (v.rows > kRowsOfSum) {
+    for (std::int64_t i = 0; i < v.rows; i += kRowsOfSum) {
+      const int rows = std::min<std::int64_t>(kRowsOfSum, v.rows - i);
+      AddProductsOfFew(v.Block(i, 0, rows, k), c.Block(i, 0, rows, c.columns), s, w);
+    }
+    return;
+  }
+  SeenColumns<const T, kFewReflectors> ofV(v);
+  const Columns<const T> reflectors = ofV.Read();
+  alignas(64) T products[kFewReflectors * (kFewReflectors + kTile)];
+  const auto couple = [&](int count, const Columns<const T>& others) {
+    kTiles<T>.couple[k - 1][count](v.rows, reflectors, others, products);
+    const T* next = products;
+    for (int j = 1; j < k; ++j) {
+      for (int i = 0; i < j; ++i) s.data[i + j * std::int64_t{s.ld}] += *next++;
+    }
+    return next;
+  };
+  if (c.columns == 0) couple(0, {});
+  ForColumns(c.columns, [&](int first, int columns) {
+    const View<const T> some = c.Block(0, first, c.rows, columns);
+    SeenColumns<const T, kFewColumns> ofC(some);
+    const Columns<const T> others = ofC.Read();
+    for (int j = 0; j < columns; j += kTile) {
+      const int count = std::min(kTile, columns - j);
+      const T* next = products;
+      if (first + j == 0) {
+        next = couple(count, others);
+      } else {
+        kTiles<T>.multiply[k - 1][count - 1](v.rows, reflectors, others.From(j), products);
+      }
+      for (int l = first + j; l < first + j + count; ++l) {
+        for (int i = 0; i < k; ++i) w.data[i + l * std::int64_t{w.ld}] += *next++;
+      }
+    }
+  });
+}
+
+template <class T>
+void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
+  SeenColumns<const T, kFewReflectors> ofV(v);
+  const Columns<const T> reflectors = ofV.Read();
+  const int tile = isFresh ? kFewReflectors : kTile;
+  ForColumns(c.columns, [&](int first, int columns) {
+    const View<T> some = c.Block(0, first, c.rows, columns);
+    SeenColumns<T, kFewColumns> ofC(some);
+    const Columns<T> others = isFresh ? ofC.Place() : ofC.Read();
+    for (int j = 0; j < columns; j += tile) {
+      const int count = std::min(tile, columns - j);
+      const auto subtract = isFresh ? kTiles<T>.form[v.columns - 1][count - 1]
+                                    : kTiles<T>.subtract[v.columns - 1][count - 1];
+      subtract(v.rows, reflectors, y.data + (first + j) * std::int64_t{y.ld}, y.ld, others.From(j));
+    }
+    ofC.Write();
+  });
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                            \
+  template void AddProductsOfFew(const View<const T>&, const View<const T>&, const View<T>&, \
+                                 const View<T>&);                                            \
+  template void SubtractFew(const View<const T>&, const View<const T>&, const View<T>&, bool);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack

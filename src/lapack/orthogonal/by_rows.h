@@ -1,0 +1,20 @@
+// Q for lines that are long or few: each thread has rows of its own, where they are stored.
+#pragma once
+
+#include "lapack/orthogonal/panel_tuning.h"
+#include "tiles/view.h"
+
+namespace qlapack {
+
+/// C := op(H) C, with the reflectors stored as columns. Returns false, with nothing done,
+/// when memory is short.
+template <class T>
+bool ApplyByRows(Op op, const Operand<T>& reflectors, bool isBackward, const T* tau,
+                 const View<T>& c, const PanelPlan& plan);
+
+/// Q takes the place of its reflectors, which are the first columns, or backward the last ones.
+template <class T>
+bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
+                const PanelPlan& plan);
+
+}  // namespace qlapack
