@@ -10,7 +10,7 @@
 #include "lapack/cholesky/potrf.h"
 #include "lapack/lu/lu_by_blocks.h"
 #include "lapack/orthogonal/orthogonal.h"
-#include "lapack/qr/qrf.h"
+#include "lapack/qr/blocks.h"
 #include "lapack/reduction/sytrd.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "selection.h"
@@ -83,7 +83,7 @@ View<T> ViewOf(Matrix<T>& m) {
 
 template <class T>
 void MakeReflectors(Matrix<T>& m) {
-  FactorQr(ViewOf(m), m.tau.data(), {1, m.n, 1});
+  FactorByBlocks(ViewOf(m), false, m.tau.data(), {1, m.n, 1});
 }
 
 /// The window is never wider than the matrix.
@@ -131,7 +131,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
-        FactorQr(ViewOf(m), m.tau.data(), {plan.threads, plan.blockSize, WindowOf(m, plan)});
+        FactorByBlocks(ViewOf(m), false, m.tau.data(), {plan.threads, plan.blockSize, WindowOf(m, plan)});
       }}},
     {"orgqr",
      {{kBlockSize, kWindow},

@@ -53,15 +53,11 @@ Factored<T> ByReference(TestMatrix<T> a) {
 }
 
 template <class T>
-Factored<T> ByTeam(TestMatrix<T> a, int members) {
+Factored<T> WithT(TestMatrix<T> a) {
   const int n = a.columns;
   TestMatrix<T> r(n, n, n, 7), t(n, n, n, 7);
-  std::vector<T> room(QrPanelRoom<T>(a.rows, n, members),
-                      std::numeric_limits<Real<T>>::quiet_NaN());
-  const QrPanel<T> panel = {a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()};
-  TeamBarrierArea barrier;
-  BarrierInit(&barrier, members);
-  OnThreads(members, [&](int rank) { GeqrtTeam({&barrier, members, rank}, panel, room.data()); });
+  std::vector<T> room(QrPanelRoom<T>(a.rows, n), std::numeric_limits<Real<T>>::quiet_NaN());
+  FactorWithT<T>({a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()}, room.data());
   std::vector<T> tau(n);
   for (int j = 0; j < n; ++j) {
     tau[j] = t(j, j);
@@ -72,6 +68,28 @@ Factored<T> ByTeam(TestMatrix<T> a, int members) {
   return {a, tau, t};
 }
 
+/// By a team, of which a member may be late: then the others do its share.
+template <class T>
+Factored<T> ByShares(TestMatrix<T> a, int members, int late = -1) {
+  const int n = a.columns, shares = SharesOfRows<T>(a.rows, n, members);
+  std::vector<T> tau(n), marks(n), room(SharedPanel<T>::Room(a.rows, n, shares));
+  SharedSteps steps(members);
+  OnThreads(members, [&](int member) {
+    if (member == late) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    auto next = steps.For(member, members);
+    SharedPanel<T> panel(shares, a.rows, n, n, tau.data(), nullptr, marks.data(), room.data());
+    next([&](int share) {
+      const Range rows = ShareOfRows<T>(a.rows, shares, share);
+      const View<T> whole = {a.data.data(), a.rows, n, a.ld};
+      if (share < shares) {
+        panel.Begin(share, whole.Block(rows.begin, 0, rows.Count(), n), rows.begin);
+      }
+    });
+    panel.Factor(next);
+  });
+  return {a, tau, TestMatrix<T>(0, 0, 1)};
+}
+
 TYPED_TEST(Householder, PanelsAreFactoredAsByTheReference) {
   struct Shape {
     int rows, columns;
@@ -80,13 +98,15 @@ TYPED_TEST(Householder, PanelsAreFactoredAsByTheReference) {
        {Shape{1, 1}, {5, 1}, {8, 8}, {9, 9}, {40, 33}, {500, 17}, {2000, 50}}) {
     const auto a = RandomMatrix<TypeParam>(rows, columns, rows + 3);
     const auto expected = ByReference(a);
-    for (const int members : {1, 2, 3, 5}) {
+    const auto withT = WithT(a);
+    EXPECT_LE(Difference(withT.a.data, expected.a.data), kRounding);
+    EXPECT_LE(Difference(withT.t.data, expected.t.data), kRounding);
+    for (const int members : {2, 3, 5}) {
       SCOPED_TRACE(testing::Message() << rows << " x " << columns << ", " << members << " members");
-      const auto actual = ByTeam(a, members);
+      const auto actual = ByShares(a, members);
       EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
       EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
-      EXPECT_LE(Difference(actual.t.data, expected.t.data), kRounding);
-      EXPECT_TRUE(HasSameBits(actual.a, ByTeam(a, members).a));
+      EXPECT_TRUE(HasSameBits(actual.a, ByShares(a, members).a));
     }
   }
 }
@@ -105,7 +125,7 @@ TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
   }
   const auto expected = ByReference(a);
   for (const int members : {1, 3}) {
-    const auto actual = ByTeam(a, members);
+    const auto actual = ByShares(a, members);
     EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
     for (int j = 0; j < a.columns; ++j) {
       const auto column = [&](const TestMatrix<TypeParam>& x) {
@@ -113,6 +133,32 @@ TYPED_TEST(Householder, ColumnsMayHaveAnySize) {
       };
       EXPECT_LE(Difference(column(actual.a), column(expected.a)), kRounding) << "column " << j;
     }
+  }
+}
+
+/// A column that is graded from row to row gets smaller with each reflector, until squares of what
+/// is left of it vanish.
+TYPED_TEST(Householder, GradedColumnsKeepTheirReflectors) {
+  using T = TypeParam;
+  constexpr int kRows = 60, kColumns = 6;
+  const double step = std::is_same_v<Real<T>, float> ? 1e-7 : 1e-60;
+  auto a = RandomMatrix<T>(kRows, kColumns, kRows);
+  for (int j = 0; j < kColumns; ++j) {
+    for (int i = 0; i < kRows; ++i) a(i, j) *= std::pow(step, std::min(i, 4));
+  }
+  const auto expected = ByReference(a);
+  for (const int members : {1, 3}) {
+    const auto actual = ByShares(a, members);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+  }
+}
+
+TYPED_TEST(Householder, PanelsDontWaitForLateMembers) {
+  constexpr int kMembers = 3;
+  const auto a = RandomMatrix<TypeParam>(700, 20, 700);
+  const auto expected = ByShares(a, kMembers);
+  for (int late = 0; late < kMembers; ++late) {
+    EXPECT_TRUE(HasSameBits(ByShares(a, kMembers, late).a, expected.a));
   }
 }
 

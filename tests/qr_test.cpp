@@ -7,8 +7,7 @@
 #include <limits>
 
 #include "frame/reference.h"
-#include "lapack/qr/qrf.h"
-#include "lapack/qr/qrf_tuning.h"
+#include "lapack/qr/blocks.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
@@ -84,8 +83,18 @@ TYPED_TEST(Qr, FactorsAsTheReferenceInAllSettings) {
     int m, n;
   };
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const auto [m, n] :
-         {Shape{0, 5}, {5, 0}, {1, 1}, {40, 30}, {107, 211}, {211, 107}, {150, 150}, {600, 41}}) {
+    for (const auto [m, n] : {Shape{0, 5},
+                              {5, 0},
+                              {1, 1},
+                              {40, 30},
+                              {107, 211},
+                              {211, 107},
+                              {150, 150},
+                              {600, 41},
+                              {2, 150},
+                              {150, 2},
+                              {33, 700},
+                              {700, 33}}) {
       SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);
       const auto a = RandomMatrix<TypeParam>(m, n, m + 3);
       const auto expected = Factor(routine, routine.reference, a);
@@ -100,7 +109,8 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
     int m, n;
   };
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const auto [m, n] : {Shape{303, 455}, {455, 303}, {303, 303}}) {
+    for (const auto [m, n] :
+         {Shape{303, 455}, {455, 303}, {303, 303}, {901, 130}, {130, 901}, {35, 3001}}) {
       SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);
       const auto a = RandomMatrix<TypeParam>(m, n, m);
       const auto first = Factor(routine, routine.own, a);
@@ -123,8 +133,8 @@ TYPED_TEST(Qr, FactorsWidePanels) {
   const auto a = RandomMatrix<T>(m, n, m);
   const auto expected = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
   Factored<T> actual = {a, std::vector<T>(n), 0};
-  ASSERT_TRUE(FactorQr(View<T>{actual.a.data.data(), m, n, m}, actual.tau.data(),
-                       {3, WidePanels<T>::kWidth, 2}));
+  ASSERT_TRUE(FactorByBlocks(View<T>{actual.a.data.data(), m, n, m}, false, actual.tau.data(),
+                             {3, WidePanels<T>::kWidth, 2}));
   EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
   EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
 }
@@ -246,6 +256,54 @@ TYPED_TEST(Qr, FactorsColumnsOfAnySize) {
         expectedR.push_back(expected.a(i, j));
       }
       EXPECT_LE(Difference(r, expectedR), kRounding) << "column " << j;
+    }
+  }
+}
+
+/// Elements below the diagonal whose squares vanish are to be reflected nevertheless.
+TYPED_TEST(Qr, ReflectsTinyElements) {
+  using T = TypeParam;
+  const Real<T> tiny = std::is_same_v<Real<T>, float> ? 1e-25 : 1e-170;
+  for (const int m : {2, 9, 40, 70000}) {
+    const probes::Threads threads(3);
+    SCOPED_TRACE(m);
+    TestMatrix<T> a = RandomMatrix<T>(m, 2, m);
+    for (int j = 0; j < 2; ++j) {
+      a(0, j) = 1;
+      for (int i = 1; i < m; ++i) a(i, j) *= tiny;
+    }
+    const auto expected = Factor(kRoutines<T>[0], kRoutines<T>[0].reference, a);
+    const auto actual = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
+    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    EXPECT_LE(std::abs(actual.a(1, 1) - expected.a(1, 1)), 1e-5 * std::abs(expected.a(1, 1)));
+  }
+}
+
+/// So are large ones far apart, which members of a team find for themselves.
+TYPED_TEST(Qr, FactorsFiniteColumnsOfLargestElements) {
+  using T = TypeParam;
+  const probes::Threads threads(4);
+  const int m = 100000, n = 3;
+  const auto plain = RandomMatrix<T>(m, n, m);
+  TestMatrix<T> a = plain;
+  for (const int i : {10, m - 10}) a(i, 1) = std::numeric_limits<Real<T>>::max() / 2;
+  const auto actual = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
+  for (const T& x : actual.a.data) ASSERT_TRUE(std::isfinite(std::abs(x)));
+}
+
+/// The last row of a wide matrix has nothing below it that a NaN could be reflected with.
+TYPED_TEST(Qr, KeepsColumnsCleanOfNaN) {
+  using T = TypeParam;
+  if (kIsComplex<T>) GTEST_SKIP() << "there, the diagonal element becomes real";
+  for (const int m : {5, 30, 60}) {
+    const int n = m + m / 2;
+    TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+    a(2, m - 1) = std::numeric_limits<Real<T>>::quiet_NaN();
+    const auto actual = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
+    for (int j = 0; j < n; ++j) {
+      T sum = 0;
+      for (int i = 0; i < m; ++i) sum += actual.a(i, j);
+      EXPECT_EQ(std::isnan(std::abs(sum)), j == m - 1) << m << ", column " << j;
     }
   }
 }

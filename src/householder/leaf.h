@@ -22,7 +22,8 @@ class Leaf {
   static constexpr int kRoom = RoundUp(kWidth, kElements<T>);
 
   /// Only the reflectors that will be applied to other columns need T.
-  explicit Leaf(bool needsT) : needsT_(needsT) {
+  void Begin(bool needsT) {
+    needsT_ = needsT;
     if (!needsT) return;
     std::fill_n(t_[0], kWidth * kRoom, T(0));
     std::fill_n(minusAdjointOfT_, kWidth * kRoom, T(0));
@@ -32,14 +33,15 @@ class Leaf {
 
   /// Makes the reflector for column i, of which `row` holds the diagonal element, and adds it to T.
   /// `products` are those of x, the elements below, with all `count` columns, and `row` the
-  /// elements beside the diagonal one.
-  T MakeReflector(int i, int count, const T* products, const T* row, PassReflector<T>& reflector) {
+  /// elements beside the diagonal one. Only where x = 0 and the latter is real, nothing is
+  /// reflected; squares of x may vanish before.
+  T MakeReflector(int i, int count, bool isReflected, const T* products, const T* row,
+                  PassReflector<T>& reflector) {
     reflector.beta = std::real(row[i]);
     reflector.scale = 1;
     T tau = 0;
-    const R squareOfX = std::real(products[i]);
-    if (squareOfX != 0 || std::imag(row[i]) != 0) {
-      const R norm = std::sqrt(std::real(Conj(row[i]) * row[i]) + squareOfX);
+    if (isReflected) {
+      const R norm = std::sqrt(std::real(Conj(row[i]) * row[i]) + std::real(products[i]));
       reflector.beta = -std::copysign(norm, std::real(row[i]));
       const T difference = row[i] - reflector.beta;
       reflector.scale = Reciprocal(difference);
@@ -139,7 +141,7 @@ class Leaf {
     for (int j = 0; j <= i; ++j) minusAdjointOfT_[PlaceInV(i - lane, j) + lane] = -Conj(t_[i][j]);
   }
 
-  const bool needsT_;
+  bool needsT_ = false;
   alignas(64) T t_[kWidth][kRoom];                 ///< by columns
   alignas(64) T minusAdjointOfT_[kWidth * kRoom];  ///< like V
 };

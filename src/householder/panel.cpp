@@ -2,12 +2,12 @@
 
 #include <cmath>
 #include <limits>
+#include <new>
 #include <type_traits>
 
 #include "frame/units.h"
 #include "householder/leaf.h"
 #include "householder/member_rows.h"
-#include "householder/team_sums.h"
 
 namespace qlapack {
 namespace {
@@ -48,201 +48,347 @@ R Equalizer(R size) {
   return std::ldexp(R(1), std::clamp(-std::ilogb(size), -kMost, kMost));
 }
 
-/// One member's part of the work. V^H C and the like are sums over all rows, to which each member
-/// adds those over its own ones. What follows from them is small: everyone computes it for itself.
+/// Whether a sum of squares may have lost some of its terms.
+template <class R>
+bool IsTiny(R sumOfSquares) {
+  return sumOfSquares < kLeastSquare<R>;
+}
+
+}  // namespace
+
+/// What a share of the rows remembers from one step to the next. Sums over all rows are made of one
+/// part from each share. What follows from them is small: each computes it for itself.
 template <class T>
-class Factorization {
+class PanelShare {
   using R = Real<T>;
   static constexpr int kLeafWidth = Leaf<T>::kWidth;
   static constexpr int kLeafRoom = Leaf<T>::kRoom;
+  static constexpr int kPlaces = 2;  ///< for pieces of V
 
  public:
-  Factorization(const Team& team, int working, const View<T>& a, int reflectors, T* tau, T* t,
-                T* room)
-      : isLeader_(team.IsLeader()),
-        a_(a),
-        reflectors_(reflectors),
-        tau_(tau),
-        t_(t),
-        mine_(working == 1          ? Range{0, a.rows}
-              : team.rank < working ? TeamSliceRule(a.rows, 64 / sizeof(T), working, team.rank)
-                                    : Range{a.rows, a.rows}),
-        sums_(team, working, kSums<T>, room),
-        own_(room + TeamSums<T>::Room(kSums<T>, team.members) + team.rank * OwnRoom(a.columns) +
-             kLeafWidth * mine_.begin),
-        rows_(a, mine_, own_),
-        v_(own_ + kElements<T> * std::int64_t{a.columns}),
-        scales_(v_ + kLeafWidth * RoundUp(mine_.Count(), kElements<T>)) {}
+  /// What a pass gives: the products of a column x, below its diagonal, with each column of the
+  /// leaf; the elements beside its diagonal one; and something that is 0 if x is.
+  static constexpr int kMessage = kLeafRoom + kLeafWidth + 1;
 
-  static std::int64_t Room(std::int64_t rows, int columns, int members) {
-    return TeamSums<T>::Room(kSums<T>, members) + members * OwnRoom(columns) + kLeafWidth * rows;
+  /// The panel has so many rows in all.
+  static std::int64_t Room(std::int64_t rows, int columns) {
+    return RoomForV(rows) + RoundUp(columns, kElements<T>) * (1 + kElements<T>);
   }
 
-  Range MyRows() const { return mine_; }
+  PanelShare(const View<T>& a, Range mine, std::int64_t rows, bool hasR, T* room)
+      : hasR_(hasR),
+        v_(room),
+        scales_(v_ + RoomForV(rows)),
+        rows_(a, mine, scales_ + RoundUp(a.columns, kElements<T>)) {}
 
-  void Run() {
-    EqualizeColumns();
-    for (int first = 0; first < reflectors_; first += kLeafWidth) {
-      const int count = std::min(kLeafWidth, reflectors_ - first);
-      const bool isLast = first + count == a_.columns;
-      Leaf<T> leaf(!isLast || t_ != nullptr);
-      FactorLeaf(first, count, leaf);
-      if (!isLast) ApplyToRight(first, count, leaf);
-    }
-    RestoreColumns();
-    rows_.Finish();
+  // ---- the size of columns -------------------------------------------------------------------
+
+  R LargestPart(int j) const { return rows_.LargestPart(j); }
+
+  /// Multiplies a column that is very large or very small by a power of two: that changes nothing
+  /// but the size of its part of R.
+  void Equalize(int j, int columns, R size) {
+    if (IsModerate(size) || size == 0 || !std::isfinite(size)) return;
+    if (!isEqualized_) std::fill_n(scales_, columns, T(1));
+    isEqualized_ = true;
+    scales_[j] = 1 / Equalizer(size);
+    rows_.Multiply(0, j, Equalizer(size));
   }
 
- private:
-  /// Column by column. One pass over all of them applies a reflector and gives the products for the
-  /// next one: those of its column x, below the diagonal, with each column.
-  void FactorLeaf(int first, int count, Leaf<T>& leaf) {
-    PassReflector<T> reflector = {};
-    for (int i = 0; i < count; ++i) {
-      const T* products = PassOverLeaf(first, count, i, reflector);
-      const T* row = products + kLeafRoom;
-      R enlargement = 1;
-      if (std::real(products[i]) + std::norm(row[i]) < kLeastSquare<R>) {
-        enlargement = Enlarge(first + i);
-        reflector = {reflector.beta, 1, {}};
-        products = PassOverLeaf(first, count, i, reflector);
-        row = products + kLeafRoom;
-      }
-      const T tau = leaf.MakeReflector(i, count, products, row, reflector);
-      if (enlargement != 1) reflector.beta /= enlargement;
-      if (isLeader_ && tau_ != nullptr) tau_[first + i] = tau;
-    }
-    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
-      kPasses<T>[count - 1][count](reflector, first + count - rows.begin, {0, rows.Count()},
-                                   rows.At(first), rows.ld, nullptr);
-    });
-    if (t_ != nullptr && isLeader_) {
-      for (int j = 0; j < count; ++j) {
-        std::copy_n(leaf.ColumnOfT(j), count, t_ + first + (first + j) * std::int64_t{reflectors_});
-      }
-    }
-  }
-
-  /// The pass for column i of a leaf: returns its products, and its row behind them.
-  const T* PassOverLeaf(int first, int count, int i, const PassReflector<T>& reflector) {
-    T* const part = sums_.MyPart();
-    rows_.AddUp(first, kLeafRoom, part, [&](const RowPiece<T>& rows, T* sums) {
-      kPasses<T>[count - 1][i](reflector, first + i - rows.begin, {0, rows.Count()}, rows.At(first),
-                               rows.ld, sums);
-    });
-    for (int j = 0; j < count; ++j) {
-      part[kLeafRoom + j] = isLeader_ ? *rows_.At(first + i, first + j) : T(0);
-    }
-    return sums_.AddUp(kLeafRoom + kLeafWidth);
-  }
-
-  /// C := C - V T^H V^H C for the columns C behind the leaf.
-  void ApplyToRight(int first, int count, const Leaf<T>& leaf) {
-    WriteOutV(first, count);
-    for (int j = first + count; j < a_.columns; j += kColumnsAtOnce) {
-      const int columns = std::min(kColumnsAtOnce, a_.columns - j);
-      T* const part = sums_.MyPart();
-      rows_.AddUp(first, columns * kLeafRoom, part, [&](const RowPiece<T>& rows, T* sums) {
-        ForEachTile(columns, [&](int l, auto width) {
-          Leaf<T>::template Multiply<width>(rows.Count(), VAt(rows), rows.At(j + l), rows.ld,
-                                            sums + l * kLeafRoom);
-        });
-      });
-      const T* const w = sums_.AddUp(columns * kLeafRoom);
-      rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
-        ForEachTile(columns, [&](int l, auto width) {
-          leaf.template Subtract<width>(rows.Count(), VAt(rows), w + l * kLeafRoom, rows.At(j + l),
-                                        rows.ld);
-        });
-      });
-    }
-  }
-
-  /// V of a leaf, with its unit diagonal and the zeros above.
-  void WriteOutV(int first, int count) {
-    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
-      for (int j = 0; j < kLeafWidth; ++j) {
-        T* const to = VAt(rows);
-        const T* const from = rows.At(first + j);
-        const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
-        std::int64_t i = 0;
-        for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
-          const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
-          StoreElements(to + Leaf<T>::PlaceInV(i, j), below > 0    ? LoadElements(from + i)
-                                                      : below == 0 ? AllElements<T>(1)
-                                                                   : Wide<R>{});
-        }
-        for (; i < rows.Count(); i += kElements<T>) {
-          StoreElements(to + Leaf<T>::PlaceInV(i, j), LoadElements(from + i));
-        }
-      }
-    });
-  }
-  T* VAt(const RowPiece<T>& rows) const { return v_ + (rows.begin - mine_.begin) * kLeafWidth; }
-
-  /// Multiplies columns that are very large or very small by powers of two: that changes nothing
-  /// but the size of their part of R.
-  void EqualizeColumns() {
-    for (int first = 0; first < a_.columns; first += kColumnsAtOnce) {
-      const int columns = std::min(kColumnsAtOnce, a_.columns - first);
-      T* const part = sums_.MyPart();
-      for (int j = 0; j < columns; ++j) part[j] = rows_.LargestPart(first + j);
-      const T* const sizes = sums_.AddUp(columns);
-      for (int j = 0; j < columns; ++j) {
-        const R size = std::real(sizes[j]);
-        if (IsModerate(size) || size == 0 || !std::isfinite(size)) continue;
-        if (!isEqualized_) std::fill_n(scales_, a_.columns, T(1));
-        isEqualized_ = true;
-        scales_[first + j] = 1 / Equalizer(size);
-        rows_.Multiply(0, first + j, Equalizer(size));
-      }
-    }
-  }
-  void RestoreColumns() {
-    if (!isEqualized_) return;
-    for (int j = 0; j < a_.columns; ++j) {
-      if (j >= reflectors_) {
+  void Finish(int columns, int reflectors) const {
+    for (int j = 0; isEqualized_ && j < columns; ++j) {
+      if (j >= reflectors) {
         rows_.Multiply(0, j, std::real(scales_[j]));
-      } else if (isLeader_) {
+      } else if (hasR_) {
         for (int i = 0; i <= j; ++i) *rows_.At(i, j) *= scales_[j];
       }
     }
+    rows_.Finish();
   }
 
-  /// The same for what is left of column i from its diagonal on. Returns the factor.
-  R Enlarge(int i) {
-    *sums_.MyPart() = rows_.LargestPart(i, i);
-    const R size = std::real(*sums_.AddUp(1));
-    if (size == 0) return 1;
-    rows_.Multiply(i, i, Equalizer(size));
-    return Equalizer(size);
+  // ---- the columns of a leaf -----------------------------------------------------------------
+
+  void BeginLeaf(bool needsT) {
+    leaf_.Begin(needsT);
+    reflector_ = {};
   }
 
-  /// What a member needs beside V of a leaf.
-  static std::int64_t OwnRoom(std::int64_t columns) {
-    return kElements<T> * (columns + 2 * kLeafWidth + columns / kElements<T> + 1);
+  /// Applies the last reflector to the leaf, and gives what the next one follows from: column i.
+  void Pass(int first, int count, int i, T* message) {
+    rows_.AddUp(first, kLeafRoom, message, [&](const RowPiece<T>& rows, T* sums) {
+      kPasses<T>[count - 1][i](reflector_, first + i - rows.begin, {0, rows.Count()},
+                               rows.At(first), rows.ld, sums);
+    });
+    for (int j = 0; j < count; ++j) {
+      message[kLeafRoom + j] = hasR_ ? *rows_.At(first + i, first + j) : T(0);
+    }
+    const bool mayBeZero = IsTiny(std::real(message[i]));
+    message[kMessage - 1] = mayBeZero ? rows_.LargestPart(first + i + 1, first + i) : R(1);
   }
 
-  const bool isLeader_;  ///< who has the rows of R
-  const View<T> a_;
-  const int reflectors_;
-  T* const tau_;
-  T* const t_;
-  const Range mine_;
-  TeamSums<T> sums_;
-  T* const own_;  ///< what this member needs of the room
-  const MemberRows<T, kSums<T>> rows_;
-  T* const v_;
+  /// Makes the reflector of column i from all of that. Returns false where the column is too small
+  /// for its products to be exact: then it is larger now, and they have to be made again.
+  bool MakeReflector(int first, int count, int i, const T* message, T& tau) {
+    const T* const row = message + kLeafRoom;
+    const R largest = std::real(message[kMessage - 1]);
+    const bool isReflected = largest != 0 || std::imag(row[i]) != 0;
+    if (isReflected && enlargement_ == 1 && IsTiny(std::real(message[i]) + std::norm(row[i]))) {
+      enlargement_ = Equalizer(largest + Abs1(row[i]));
+      rows_.Multiply(first + i, first + i, enlargement_);
+      reflector_ = {reflector_.beta, 1, {}};
+      return false;
+    }
+    tau = leaf_.MakeReflector(i, count, isReflected, message, row, reflector_);
+    reflector_.beta /= enlargement_;
+    enlargement_ = 1;
+    return true;
+  }
+
+  /// Applies the last reflector of a leaf.
+  void FinishLeaf(int first, int count) const {
+    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
+      kPasses<T>[count - 1][count](reflector_, first + count - rows.begin, {0, rows.Count()},
+                                   rows.At(first), rows.ld, nullptr);
+    });
+  }
+
+  const T* ColumnOfT(int j) const { return leaf_.ColumnOfT(j); }
+
+  // ---- the columns C behind a leaf -----------------------------------------------------------
+
+  /// W := V^H C
+  void Multiply(int first, int count, Range columns, T* w) {
+    rows_.AddUp(first, columns.Count() * kLeafRoom, w, [&](const RowPiece<T>& rows, T* sums) {
+      const T* const v = WriteOutV(first, count, rows);
+      ForEachTile(columns.Count(), [&](int l, auto width) {
+        Leaf<T>::template Multiply<width>(rows.Count(), v, rows.At(columns.begin + l), rows.ld,
+                                          sums + l * kLeafRoom);
+      });
+    });
+  }
+
+  /// C := C - V T^H W
+  void Subtract(int first, int count, Range columns, const T* w) {
+    rows_.ForPieces(first, [&](const RowPiece<T>& rows) {
+      const T* const v = WriteOutV(first, count, rows);
+      ForEachTile(columns.Count(), [&](int l, auto width) {
+        leaf_.template Subtract<width>(rows.Count(), v, w + l * kLeafRoom,
+                                       rows.At(columns.begin + l), rows.ld);
+      });
+    });
+  }
+
+ private:
+  static std::int64_t RoomForV(std::int64_t rows) {
+    return kLeafWidth * std::min<std::int64_t>(RoundUp(rows, kElements<T>), kPlaces * kRowsAtOnce);
+  }
+
+  /// Some rows of V, with its unit diagonal and the zeros above, unless they are there already.
+  const T* WriteOutV(int first, int count, const RowPiece<T>& rows) {
+    const int place = rows.begin / kRowsAtOnce % kPlaces;
+    T* const v = v_ + place * kLeafWidth * kRowsAtOnce;
+    auto& [writtenFirst, writtenBegin] = written_[place];
+    if (writtenFirst == first && writtenBegin == rows.begin) return v;
+    writtenFirst = first;
+    writtenBegin = rows.begin;
+    for (int j = 0; j < kLeafWidth; ++j) {
+      const T* const from = rows.At(first + std::min(j, count - 1));
+      const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
+      std::int64_t i = 0;
+      for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
+        const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
+        StoreElements(v + Leaf<T>::PlaceInV(i, j), below > 0    ? LoadElements(from + i)
+                                                   : below == 0 ? AllElements<T>(1)
+                                                                : Wide<R>{});
+      }
+      for (; i < rows.Count(); i += kElements<T>) {
+        StoreElements(v + Leaf<T>::PlaceInV(i, j), LoadElements(from + i));
+      }
+    }
+    return v;
+  }
+
+  const bool hasR_;
+  T* const v_;  ///< the last pieces of a leaf's reflectors that were written out
+  struct {
+    int first = -1;  ///< column
+    std::int64_t begin = -1;
+  } written_[kPlaces];
   T* const scales_;
+  const MemberRows<T, kSums<T>> rows_;
   bool isEqualized_ = false;
+  R enlargement_ = 1;  ///< of the column that the next reflector is made for
+  PassReflector<T> reflector_;
+  Leaf<T> leaf_;
 };
 
-/// The leader's rows hold all of R, and the other members have as many at least.
+// ---- steps -------------------------------------------------------------------------------------
+
+namespace {
+
+/// The most numbers that a share adds to a sum.
 template <class T>
-int WorkingMembers(const Team& team, int rows, int columns) {
-  if (team.members == 1) return 1;
-  return std::clamp<int>(rows / (columns + 64 / sizeof(T)), 1, team.members);
+std::int64_t SizeOfPart(int columns) {
+  return std::max<std::int64_t>(kSums<T>, RoundUp(columns, kElements<T>));
 }
+
+/// A share's state, and the work memory behind it.
+constexpr int kAlignment = 64;
+template <class T>
+std::int64_t RoomOfShare(std::int64_t rows, int columns) {
+  return sizeof(PanelShare<T>) / sizeof(T) +
+         RoundUp(PanelShare<T>::Room(rows, columns), kAlignment / sizeof(T));
+}
+
+}  // namespace
+
+template <class T>
+std::int64_t SharedPanel<T>::Room(std::int64_t rows, int columns, int shares) {
+  return kAlignment / sizeof(T) +
+         shares * (RoomOfShare<T>(rows, columns) + 3 * SizeOfPart<T>(columns));
+}
+
+template <class T>
+SharedPanel<T>::SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau,
+                            T* t, T* marks, T* room)
+    : shares_(shares),
+      rows_(rows),
+      columns_(columns),
+      reflectors_(reflectors),
+      tau_(tau),
+      t_(t),
+      marks_(marks),
+      room_(room + -reinterpret_cast<std::uintptr_t>(room) % kAlignment / sizeof(T)) {}
+
+template <class T>
+void SharedPanel<T>::Begin(int share, const View<T>& rows, std::int64_t first) const {
+  T* const room = reinterpret_cast<T*>(&At(share) + 1);
+  const View<T> a = {rows.data - first, rows.rows, rows.columns, rows.ld};
+  new (&At(share)) PanelShare<T>(a, {first, first + rows.rows}, rows_, share == 0, room);
+  for (int j = 0; j < columns_; ++j) Part(share, round_)[j] = At(share).LargestPart(j);
+  if (share == 0) std::fill_n(marks_, columns_, T(0));
+}
+
+template <class T>
+template <class Steps>
+void SharedPanel<T>::FactorBySteps(Steps&& next) {
+  round_ ^= 1;
+  Together(next, [&](int share) { EqualizeColumns(share); });
+  for (int first = 0; first < reflectors_; first += Leaf<T>::kWidth) {
+    const int count = std::min(Leaf<T>::kWidth, reflectors_ - first);
+    FactorLeaf(next, first, count);
+    ApplyToRight(next, first, count);
+  }
+  Together(next, [&](int share) { At(share).Finish(columns_, reflectors_); });
+}
+
+/// Calls work(share) for all shares.
+template <class T>
+template <class Steps, class Work>
+void SharedPanel<T>::Together(Steps& next, const Work& work) {
+  next([&](int share) {
+    if (share < shares_) work(share);
+  });
+  round_ ^= 1;
+}
+
+/// Column by column. One pass over all of them applies a reflector and gives what the next one
+/// follows from.
+template <class T>
+template <class Steps>
+void SharedPanel<T>::FactorLeaf(Steps& next, int first, int count) {
+  for (int i = 0; i <= count; ++i) {
+    const auto pass = [&](int share) { PassOverLeaf(share, first, count, i); };
+    Together(next, pass);
+    if (i > 0 && marks_[first + i - 1] != T(0)) Together(next, pass);
+  }
+}
+
+template <class T>
+[[gnu::flatten]] void SharedPanel<T>::PassOverLeaf(int share, int first, int count, int i) const {
+  PanelShare<T>& its = At(share);
+  const bool isLast = first + count == columns_;
+  if (i == 0) its.BeginLeaf(!isLast || t_ != nullptr);
+  if (i > 0) {
+    T tau;
+    const bool isMade =
+        its.MakeReflector(first, count, i - 1, Totals(share, PanelShare<T>::kMessage), tau);
+    if (!isMade) {
+      if (share == 0) marks_[first + i - 1] = 1;
+      return its.Pass(first, count, i - 1, Part(share, round_));
+    }
+    if (share == 0) tau_[first + i - 1] = tau;
+  }
+  if (i < count) return its.Pass(first, count, i, Part(share, round_));
+  its.FinishLeaf(first, count);
+  if (!isLast) its.Multiply(first, count, ColumnsFrom(first + count), Part(share, round_));
+  for (int j = 0; j < count && share == 0 && t_ != nullptr; ++j) {
+    std::copy_n(its.ColumnOfT(j), count, t_ + first + (first + j) * std::int64_t{reflectors_});
+  }
+}
+
+/// C := C - V T^H V^H C for the columns C behind the leaf, whose first products are made.
+template <class T>
+template <class Steps>
+void SharedPanel<T>::ApplyToRight(Steps& next, int first, int count) {
+  for (int j = first + count; j < columns_; j += kColumnsAtOnce) {
+    if (j > first + count) {
+      Together(next, [&](int share) {
+        At(share).Multiply(first, count, ColumnsFrom(j), Part(share, round_));
+      });
+    }
+    Together(next, [&](int share) {
+      const Range columns = ColumnsFrom(j);
+      const T* const w = Totals(share, columns.Count() * Leaf<T>::kRoom);
+      At(share).Subtract(first, count, columns, w);
+    });
+  }
+}
+
+/// The next ones that a leaf is applied to.
+template <class T>
+Range SharedPanel<T>::ColumnsFrom(int j) const {
+  return {j, std::min(j + kColumnsAtOnce, columns_)};
+}
+
+template <class T>
+void SharedPanel<T>::EqualizeColumns(int share) const {
+  for (int j = 0; j < columns_; ++j) {
+    Real<T> size = 0;
+    for (int i = 0; i < shares_; ++i) size = std::max(size, std::real(Part(i, round_ ^ 1)[j]));
+    At(share).Equalize(j, columns_, size);
+  }
+}
+
+template <class T>
+PanelShare<T>& SharedPanel<T>::At(int share) const {
+  return *std::launder(
+      reinterpret_cast<PanelShare<T>*>(room_ + share * RoomOfShare<T>(rows_, columns_)));
+}
+
+/// Where a share writes its part of a sum. What it wrote in the last step has a place of its own.
+template <class T>
+T* SharedPanel<T>::Part(int share, int round) const {
+  return room_ + shares_ * RoomOfShare<T>(rows_, columns_) +
+         (3 * share + round) * SizeOfPart<T>(columns_);
+}
+
+/// The sums of the last step, in order of the shares: so all see the same bits.
+template <class T>
+const T* SharedPanel<T>::Totals(int share, int count) const {
+  if (shares_ == 1) return Part(0, round_ ^ 1);
+  T* const totals = Part(share, 2);
+  std::copy_n(Part(0, round_ ^ 1), count, totals);
+  for (int i = 1; i < shares_; ++i) {
+    const T* const part = Part(i, round_ ^ 1);
+    for (int l = 0; l < count; ++l) totals[l] += part[l];
+  }
+  return totals;
+}
+
+// ---- panels ------------------------------------------------------------------------------------
+
+namespace {
 
 /// R leaves the panel, where V has its unit diagonal and zeros above.
 template <class T>
@@ -273,64 +419,51 @@ void CoupleLeaves(const View<T>& t, const View<T>& products, T* room) {
   Multiply(-1, t1, product, 0, t.Block(0, k, k, others));
 }
 
-template <class T>
-void FactorPanel(const Team& team, int working, const QrPanel<T>& panel, T* room) {
-  const int n = panel.columns;
-  const std::int64_t square = std::int64_t{n} * n;
-  TeamSums<T> sums(team, working, square, room);
-  T* const rest = room + TeamSums<T>::Room(square, team.members);
-  if (team.IsLeader()) std::fill_n(panel.t, square, T(0));
-  const View<T> v = {panel.v, panel.rows, n, panel.ldv};
-  Factorization<T> factorization(team, working, v, n, nullptr, panel.t, rest + square);
-  factorization.Run();
-  if (team.IsLeader()) MoveR(panel);
-
-  const Range mine = factorization.MyRows();
-  const View<T> rows = v.Block(mine.begin, 0, mine.Count(), n);
-  std::fill_n(sums.MyPart(), square, T(0));  // both triangles are added up
-  MultiplyToTriangle(Triangle::Upper, 1, rows.Adjoint(), rows, 0, View<T>{sums.MyPart(), n, n, n});
-  T* const products = sums.AddUp(square);
-  if (team.IsLeader()) CoupleLeaves<T>({panel.t, n, n, n}, {products, n, n, n}, rest);
-}
-
 }  // namespace
 
 template <class T>
-std::int64_t QrRoom(std::int64_t rows, int columns, int members) {
-  return Factorization<T>::Room(rows, columns, members);
+Range ShareOfRows(std::int64_t rows, int shares, int share) {
+  return share < shares ? TeamSliceRule(rows, 64 / sizeof(T), shares, share) : Range{rows, rows};
 }
 
 template <class T>
-void FactorByTeam(const Team& team, const View<T>& a, int reflectors, T* tau, T* room) {
-  const int working = WorkingMembers<T>(team, a.rows, a.columns);
-  if (working > 1) {
-    Factorization<T>(team, working, a, reflectors, tau, nullptr, room).Run();
-  } else if (team.IsLeader()) {
-    Factorization<T>(kAlone, 1, a, reflectors, tau, nullptr, room).Run();
-  }
+int SharesOfRows(std::int64_t rows, int columns, int most) {
+  return std::clamp<std::int64_t>(rows / (columns + 64 / sizeof(T)), 1, most);
 }
 
 template <class T>
-std::int64_t QrPanelRoom(std::int64_t rows, int columns, int members) {
-  const std::int64_t square = std::int64_t{columns} * columns;
-  return TeamSums<T>::Room(square, members) + square + QrRoom<T>(rows, columns, members);
+void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room) {
+  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, t, room, room + a.columns);
+  panel.Begin(0, a, 0);
+  panel.FactorAlone();
 }
 
 template <class T>
-void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room) {
-  const int working = WorkingMembers<T>(team, panel.rows, panel.columns);
-  if (working > 1) {
-    FactorPanel(team, working, panel, room);
-  } else if (team.IsLeader()) {
-    FactorPanel(kAlone, 1, panel, room);
-  }
+std::int64_t QrPanelRoom(std::int64_t rows, int columns) {
+  return 2 * columns * std::int64_t{columns} + columns + RoomAlone<T>(rows, columns);
 }
 
-#define QLAPACK_DEFINE(letter, T)                                       \
-  template std::int64_t QrRoom<T>(std::int64_t, int, int);              \
-  template void FactorByTeam(const Team&, const View<T>&, int, T*, T*); \
-  template std::int64_t QrPanelRoom<T>(std::int64_t, int, int);         \
-  template void GeqrtTeam(const Team&, const QrPanel<T>&, T*);
+template <class T>
+void FactorWithT(const QrPanel<T>& panel, T* room) {
+  const int n = panel.columns;
+  const std::int64_t square = std::int64_t{n} * n;
+  const View<T> v = {panel.v, panel.rows, n, panel.ldv}, t = {panel.t, n, n, n};
+  const View<T> products = {room, n, n, n};
+  T* const tau = room + 2 * square;
+  std::fill_n(panel.t, square, T(0));
+  FactorColumns(v, n, tau, panel.t, tau + n);
+  MoveR(panel);
+  MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 0, products);
+  CoupleLeaves<T>(t, products, room + square);
+}
+
+#define QLAPACK_DEFINE(letter, T)                               \
+  template int SharesOfRows<T>(std::int64_t, int, int);         \
+  template Range ShareOfRows<T>(std::int64_t, int, int);        \
+  template class SharedPanel<T>;                                \
+  template void FactorColumns(const View<T>&, int, T*, T*, T*); \
+  template std::int64_t QrPanelRoom<T>(std::int64_t, int);      \
+  template void FactorWithT(const QrPanel<T>&, T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

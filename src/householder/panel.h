@@ -1,25 +1,89 @@
-// Q R of some neighbouring columns: those of a panel, of a matrix much higher than wide, or of one
-// that fits the cache.
+// Q R of some neighbouring columns: those of a panel, or of a matrix that fits the cache.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 
+#include "threads/shared_steps.h"
 #include "threads/team.h"
 #include "tiles/view.h"
 
 namespace qlapack {
 
-/// The elements of work memory that a team needs to factor so many columns.
+/// Into how many shares so many rows are cut, at most `most`. The first one has all rows of R, and
+/// the others have as many at least.
 template <class T>
-std::int64_t QrRoom(std::int64_t rows, int columns, int members);
+int SharesOfRows(std::int64_t rows, int columns, int most);
 
-/// Factors A = Q R where it is stored, and leaves R, the reflectors and TAU as LAPACK does. All
-/// members of the team call this, and each works on rows of its own.
-///
-/// There is no closing barrier: members that go on to read the factors wait first.
+/// The rows of one of them: whole lines of the cache, but in the last one. None from `shares` on.
 template <class T>
-void FactorByTeam(const Team& team, const View<T>& a, int reflectors, T* tau, T* room);
+Range ShareOfRows(std::int64_t rows, int shares, int share);
+
+template <class T>
+class PanelShare;
+
+/// Factors A = Q R where it is stored, and leaves R, the reflectors and TAU as LAPACK does. The
+/// work is done in steps, in each of which every share of the rows has its part, whoever does it:
+///
+///     SharedPanel<T> panel(...);      // for every member of a team
+///     next([&](int share) { panel.Begin(share, rows, first); });
+///     panel.Factor(next);
+template <class T>
+class SharedPanel {
+ public:
+  /// The elements of work memory that it takes.
+  static std::int64_t Room(std::int64_t rows, int columns, int shares);
+
+  /// `marks` are `columns` numbers that nothing else may use until all members have left. T, if
+  /// there is one, has its diagonal blocks written: those of the columns that are factored at once.
+  SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* t, T* marks,
+              T* room);
+
+  /// The rows of a share, of which the first one has the number `first`.
+  void Begin(int share, const View<T>& rows, std::int64_t first) const;
+
+  void Factor(SharedSteps::Member& next) { FactorBySteps(next); }
+  /// Where there is one share, the calling thread needs no others.
+  void FactorAlone() {
+    FactorBySteps([](auto work) { work(0); });
+  }
+
+ private:
+  template <class Steps>
+  void FactorBySteps(Steps&& next);
+  template <class Steps>
+  void FactorLeaf(Steps& next, int first, int count);
+  template <class Steps>
+  void ApplyToRight(Steps& next, int first, int count);
+  template <class Steps, class Work>
+  void Together(Steps& next, const Work& work);
+
+  void PassOverLeaf(int share, int first, int count, int i) const;
+  void EqualizeColumns(int share) const;
+
+  PanelShare<T>& At(int share) const;
+  T* Part(int share, int round) const;
+  const T* Totals(int share, int count) const;
+  Range ColumnsFrom(int j) const;
+
+  const int shares_;
+  const std::int64_t rows_;
+  const int columns_;
+  const int reflectors_;
+  T* const tau_;
+  T* const t_;
+  T* const marks_;
+  T* const room_;
+  int round_ = 0;  ///< which of the parts are written; the others are read
+};
+
+/// The same by the calling thread alone. T may be null.
+template <class T>
+void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room);
+template <class T>
+std::int64_t RoomAlone(std::int64_t rows, int columns) {
+  return SharedPanel<T>::Room(rows, columns, 1) + columns;
+}
 
 /// A panel to factor, and where its factors go: Q = H(1) H(2) ... = I - V T V^H is made ready to be
 /// applied to other blocks. It has no more columns than rows.
@@ -33,12 +97,12 @@ struct QrPanel {
   T* t;  ///< likewise for T; its diagonal is TAU
 };
 
-/// The elements of work memory that a team needs for a panel.
+/// Factors a panel in the same way, on the calling thread.
 template <class T>
-std::int64_t QrPanelRoom(std::int64_t rows, int columns, int members);
+void FactorWithT(const QrPanel<T>& panel, T* room);
 
-/// Factors a panel in the same way.
+/// The elements of work memory that it takes.
 template <class T>
-void GeqrtTeam(const Team& team, const QrPanel<T>& panel, T* room);
+std::int64_t QrPanelRoom(std::int64_t rows, int columns);
 
 }  // namespace qlapack

@@ -11,6 +11,18 @@
 
 namespace qlapack {
 
+/// The most rows of a matrix for which plain loops are fast.
+inline constexpr int kTinyRows = 10;
+
+/// The ways to factor a matrix.
+enum class QrfWay {
+  Tiny,      ///< by plain loops where it is
+  OnePanel,  ///< as a copy that fits the cache
+  Tall,      ///< each thread has rows of its own
+  Wide,      ///< the square part first; then each thread has columns of its own
+  Graph,     ///< by block columns, the tasks of a graph
+};
+
 /// How a matrix is factored by block columns.
 struct QrfPlan {
   int threads;
@@ -18,14 +30,24 @@ struct QrfPlan {
   int window;  ///< how many panels are in use at once
 };
 
+/// Up to some size, waking threads takes longer than they save.
+inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
+  constexpr int kLargestForOne = 250 * 250;
+  return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
+}
+
+inline QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
+  if (threads == 1 && m <= kTinyRows && (m * n <= 300 || isRow)) return QrfWay::Tiny;
+  if (n >= 20 * m) return QrfWay::Wide;
+  if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;
+  return m >= 6 * n ? QrfWay::Tall : QrfWay::Graph;
+}
+
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
 /// the others may wait for it. The more panels are in use, the less often each block column passes
-/// by, until they outgrow the last cache. Up to some size, waking threads takes longer than they
-/// save.
+/// by, until they outgrow the last cache.
 template <class T>
-QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
-  constexpr int kLargestForOne = 250 * 250;
-  const int threads = TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
+QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   const int order = std::min(m, n);
   using Wide = WidePanels<T>;
   // With fewer columns, threads would wait too often for the one that factors a wide panel.
@@ -40,19 +62,25 @@ QrfPlan PlanQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   return {threads, width, std::min({panels, most, threads == 1 ? 8 : 32})};
 }
 
-/// Whether plain loops are the fastest way to factor a matrix. They are for few rows, also with
-/// several times as many columns.
-inline bool IsTiny(std::int64_t m, std::int64_t n) { return m <= 10 && n <= 30; }
-
-/// Whether one thread does best to factor a matrix as a single panel.
-inline bool IsOnePanel(std::int64_t m, std::int64_t n) { return m * n <= 100 * 100; }
-
-/// Whether a matrix is so much higher than wide that it is factored best in its place, each thread
-/// in rows of its own. A single thread does better by block columns, but in single precision.
+/// The columns of a tall matrix that are factored together. Copies of two such panels are kept, or
+/// of one if there are only two. Together they take no more than half of the memory that a large
+/// matrix has.
 template <class T>
-bool IsTall(std::int64_t m, std::int64_t n, int threads) {
-  constexpr int kWidest = 128;
-  return m / 4 >= n && n <= kWidest && (threads > 1 || std::is_same_v<T, float>);
+int WidthOfTallPanel(std::int64_t m, int n) {
+  constexpr int kBest = 48;
+  constexpr std::int64_t kLargeBytes = 4 << 20;
+  constexpr int kFew = 7;  // where a second panel would cost too much
+  if (m * n * static_cast<std::int64_t>(sizeof(T)) <= kLargeBytes || n <= kFew) {
+    return std::min(n, kBest);
+  }
+  return std::min(n < 64 ? (n + 1) / 2 : n / 4 / 8 * 8, kBest);
+}
+
+/// Whether a matrix of so few columns is factored where it is stored, if that's by columns.
+template <class T>
+bool IsFactoredInPlace(std::int64_t m, int n) {
+  constexpr std::int64_t kLargeBytes = 4 << 20;
+  return n <= 10 || (n <= 48 && m * n * static_cast<std::int64_t>(sizeof(T)) > kLargeBytes);
 }
 
 }  // namespace qlapack

@@ -38,7 +38,7 @@ struct Layout {
       : r(2 * 3 * n * band),
         t(r + band * band),
         panel(t + band * band),
-        sums(panel + QrPanelRoom<T>(n, band, 1)),
+        sums(panel + QrPanelRoom<T>(n, band)),
         squares(sums + 3 * shares * band * band),
         end(squares + shares * kRowsAtOnce * kRowsAtOnce) {}
 
@@ -75,8 +75,7 @@ class ToBand {
     if (!IsPanel(i)) return CopyToBand(i, n_, n_);
     const View<T> v = V(i), panel = a_.Block(i + band_, i, v.rows, v.columns);
     CopyShare<T>(1, 0, panel, v);
-    GeqrtTeam(kAlone, {v.rows, v.columns, v.data, n_, ROfPanel(), TOfPanel()},
-              room_ + layout_.panel);
+    FactorWithT<T>({v.rows, v.columns, v.data, n_, ROfPanel(), TOfPanel()}, room_ + layout_.panel);
     FinishColumns(i, v);
   }
 

@@ -1,0 +1,259 @@
+#include "lapack/qr/tall.h"
+
+#include <algorithm>
+
+#include "frame/buffer.h"
+#include "gemm/traits.h"
+#include "householder/panel.h"
+#include "lapack/qr/column_copy.h"
+#include "lapack/qr/qrf_tuning.h"
+
+namespace qlapack {
+namespace {
+
+/// The factorization in steps, in each of which every share of the rows has its part:
+///
+///     for k = 0, 1, ...
+///       Q(k) R(k,k) = A(k:,k)           the panel, on a copy
+///       Y = T^H V^H C                   with Q(k) = I - V T V^H, for the columns C behind it
+///       C = C - V Y
+///
+/// The last line waits for the next panel, for which only its own columns are needed. So C comes
+/// from memory once for each panel: what is left of the one before is subtracted, and the result
+/// multiplied by V^H.
+///
+/// Rows and columns are counted from where the panels begin: backward from the last ones.
+template <class T>
+class TallFactorization {
+ public:
+  static std::int64_t Room(const View<T>& a, int width, int shares) {
+    return Places(a, width, shares).end;
+  }
+
+  TallFactorization(const View<T>& a, bool isBackward, T* tau, int width, int shares, T* room)
+      : a_(a),
+        isBackward_(isBackward),
+        tau_(tau),
+        width_(width),
+        shares_(shares),
+        at_(a, width, shares),
+        room_(room) {}
+
+  void Run(SharedSteps::Member& next) const {
+    for (int first = 0; first < a_.columns; first += width_) {
+      const Panel its = PanelAt(first);
+      SharedPanel<T> panel(shares_, a_.rows, its.columns, its.columns, its.tau, nullptr,
+                           room_ + at_.marks + first, room_ + at_.panel);
+      next([&](int share) {
+        if (first > 0) FinishLast(its, share);
+        panel.Begin(share, CopyOf(its, share).Make(), RowsOf(its, share).begin - first);
+      });
+      panel.Factor(next);
+      next([&](int share) { FinishPanel(its, share); });
+      if (its.end < a_.columns) next([&](int share) { MakeY(its, share); });
+    }
+  }
+
+ private:
+  struct Panel {
+    int first;
+    int end;
+    int columns;
+    T* tau;
+  };
+  Panel PanelAt(int first) const {
+    const int end = std::min<int>(first + width_, a_.columns);
+    return {first, end, end - first, tau_ + (isBackward_ ? a_.columns - end : first)};
+  }
+
+  /// Where the parts of the work memory begin.
+  struct Places {
+    Places(const View<T>& a, std::int64_t width, int shares)
+        : sizeOfV(width * (a.rows + shares * kGap)),
+          products((a.columns > 2 * width ? 2 : 1) * sizeOfV),
+          inverses(products + shares * width * a.columns),
+          y(inverses + shares * width * width),
+          panel(y + width * a.columns),
+          marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
+          end(marks + a.columns) {}
+
+    std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
+    std::int64_t products;  ///< V^H V and V^H C with the rows of each share
+    std::int64_t inverses;  ///< of T, one for each share
+    std::int64_t y;
+    std::int64_t panel;
+    std::int64_t marks;
+    std::int64_t end;
+  };
+
+  /// The share's rows from the first one of the panel on.
+  Range RowsOf(const Panel& panel, int share) const {
+    const Range rows = ShareOfRows<T>(a_.rows, shares_, share);
+    return {std::max<std::int64_t>(rows.begin, panel.first), rows.end};
+  }
+  View<T> Block(Range rows, Range columns) const {
+    const auto i = isBackward_ ? a_.rows - rows.end : rows.begin;
+    const auto j = isBackward_ ? a_.columns - columns.end : columns.begin;
+    return a_.Block(i, j, rows.Count(), columns.Count());
+  }
+
+  ColumnCopy<T> CopyOf(const Panel& panel, int share) const {
+    const Range rows = RowsOf(panel, share);
+    T* const v = room_ + (at_.products > at_.sizeOfV ? panel.first / width_ % 2 * at_.sizeOfV : 0);
+    return {Block(rows, {panel.first, panel.end}), isBackward_,
+            v + width_ * (ShareOfRows<T>(a_.rows, shares_, share).begin + share * kGap)};
+  }
+  Triangle TriangleOfT() const { return isBackward_ ? Triangle::Lower : Triangle::Upper; }
+  T* ProductsOf(int share) const { return room_ + at_.products + share * width_ * a_.columns; }
+
+  /// What belongs to some columns behind the panel, in Y and in a share's V^H C.
+  View<T> Y(const Panel& panel, Range columns) const {
+    return ColumnsOf(panel, columns, room_ + at_.y);
+  }
+  View<T> Products(const Panel& panel, int share, Range columns) const {
+    return ColumnsOf(panel, columns, ProductsOf(share) + panel.columns * panel.columns);
+  }
+  View<T> ColumnsOf(const Panel& panel, Range columns, T* data) const {
+    const int k = panel.columns;
+    const auto j = isBackward_ ? a_.columns - columns.end : columns.begin - panel.end;
+    return {data + j * k, k, static_cast<int>(columns.Count()), k};
+  }
+
+  /// C := C - V Y for some of the share's rows and of the columns behind a panel.
+  void Subtract(const Panel& panel, int share, Range rows, Range columns) const {
+    const View<T> v = CopyOf(panel, share).InOrder();
+    const Range mine = RowsOf(panel, share);
+    const int above = isBackward_ ? mine.end - rows.end : rows.begin - mine.begin;
+    SubtractProduct(v.Block(above, 0, rows.Count(), v.columns), Y(panel, columns),
+                    Block(rows, columns));
+  }
+
+  /// Brings the panel's columns, and the rows of R above it, up to date.
+  void FinishLast(const Panel& panel, int share) const {
+    const Panel last = PanelAt(panel.first - width_);
+    const Range rows = RowsOf(last, share);
+    Subtract(last, share, rows, {panel.first, panel.end});
+    if (rows.begin < panel.first) {
+      Subtract(last, share, {rows.begin, panel.first}, {panel.end, a_.columns});
+    }
+  }
+
+  /// A share's rows of the factors go to the matrix. Then they are V, which is multiplied with
+  /// itself and with the columns behind it.
+  void FinishPanel(const Panel& panel, int share) const {
+    const int k = panel.columns;
+    const View<T> v = CopyOf(panel, share).BringBack();
+    if (share == 0) {
+      if (isBackward_) std::reverse(panel.tau, panel.tau + k);
+      WriteOutUnits(v.Block(isBackward_ ? v.rows - k : 0, 0, k, k), panel.tau);
+    }
+    const Range behind = {panel.end, a_.columns};
+    if (behind.Count() == 0) return;
+    const View<T> coupling = {ProductsOf(share), k, k, k};
+    std::fill_n(coupling.data, k * k, T(0));  // both triangles are added up
+    const Range mine = RowsOf(panel, share);
+    for (auto i = mine.begin; i < mine.end; i += kRowsOfPiece) {
+      const Range rows = {i, std::min(i + kRowsOfPiece, mine.end)};
+      const int above = isBackward_ ? mine.end - rows.end : rows.begin - mine.begin;
+      const View<T> some = v.Block(above, 0, rows.Count(), k);
+      const int beta = i > mine.begin;
+      MultiplyToTriangle(TriangleOfT(), 1, some.Adjoint(), some, beta, coupling);
+      for (auto j = behind.begin; j < behind.end; j += kColumnsOfPiece) {
+        const Range columns = {j, std::min(j + kColumnsOfPiece, behind.end)};
+        if (panel.first > 0) Subtract(PanelAt(panel.first - width_), share, rows, columns);
+        Multiply(1, some.Adjoint(), Block(rows, columns), beta, Products(panel, share, columns));
+      }
+    }
+  }
+
+  /// The unit elements of V and the zeros beside them. Where H(i) = I, its column is all zero.
+  void WriteOutUnits(const View<T>& square, const T* tau) const {
+    const int k = square.columns;
+    for (std::int64_t j = 0; j < k; ++j) {
+      T* const column = square.data + j * square.ld;
+      std::fill(isBackward_ ? column + j : column, isBackward_ ? column + k : column + j, T(0));
+      column[j] = T(tau[j] != T(0));
+    }
+  }
+
+  /// Some columns of Y. V^H V = T^-1 + T^-H gives the inverse of T, which is a triangle.
+  void MakeY(const Panel& panel, int share) const {
+    const int k = panel.columns;
+    const Range columns = Share(a_.columns - panel.end, shares_, share);
+    const View<T> y = {room_ + at_.y + columns.begin * k, k, static_cast<int>(columns.Count()), k};
+    if (y.columns == 0) return;
+    const View<T> inverse = {room_ + at_.inverses + share * width_ * width_, k, k, k};
+    AddUp({0, k * k}, inverse.data);
+    AddUp({k * (k + columns.begin), k * (k + columns.end)}, y.data);
+    for (int i = 0; i < k; ++i) {
+      inverse.data[i * (k + 1)] = panel.tau[i] == T(0) ? T(1) : T(1) / panel.tau[i];
+    }
+    Solve<T>(Opposite(TriangleOfT()), inverse.Adjoint(), y);
+  }
+
+  /// In order of the shares, for the bits to be the same each time.
+  void AddUp(Range elements, T* totals) const {
+    std::copy_n(ProductsOf(0) + elements.begin, elements.Count(), totals);
+    for (int share = 1; share < shares_; ++share) {
+      const T* const part = ProductsOf(share) + elements.begin;
+      for (std::int64_t i = 0; i < elements.Count(); ++i) totals[i] += part[i];
+    }
+  }
+
+  /// The columns of a share's copy are that much longer at the most than its rows.
+  static constexpr int kGap = 2 * 64 / sizeof(T);
+  /// A piece of C stays in the cache from one product to the next.
+  static constexpr int kRowsOfPiece = GemmTraits<T>::kKc;
+  static constexpr int kColumnsOfPiece = 512 * 1024 / sizeof(T) / kRowsOfPiece;
+
+  const View<T> a_;
+  const bool isBackward_;
+  T* const tau_;
+  const std::int64_t width_;
+  const int shares_;
+  const Places at_;
+  T* const room_;
+};
+
+/// A matrix of few columns, where it is stored.
+template <class T>
+void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::Member& next) {
+  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room, room + a.columns);
+  next([&](int share) {
+    const Range rows = ShareOfRows<T>(a.rows, shares, share);
+    panel.Begin(share, a.Block(rows.begin, 0, rows.Count(), a.columns), rows.begin);
+  });
+  panel.Factor(next);
+}
+template <class T>
+std::int64_t RoomInPlace(const View<T>& a, int shares) {
+  return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
+}
+
+}  // namespace
+
+template <class T>
+bool FactorByRows(const View<T>& a, bool isBackward, T* tau, int threads) {
+  const int shares = SharesOfRows<T>(a.rows, a.columns, threads);
+  const int width = WidthOfTallPanel<T>(a.rows, a.columns);
+  const bool isInPlace = !isBackward && !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
+  const Buffer<T> room = AllocateBuffer<T>(
+      isInPlace ? RoomInPlace<T>(a, shares) : TallFactorization<T>::Room(a, width, shares));
+  SharedSteps steps(shares);
+  if (!room || !steps.IsAllocated()) return false;
+  OnWorkers(shares, [&](int member, int members) {
+    auto next = steps.For(member, members);
+    if (isInPlace) {
+      FactorInPlace(a, tau, shares, room.get(), next);
+    } else {
+      TallFactorization<T>(a, isBackward, tau, width, shares, room.get()).Run(next);
+    }
+  });
+  return true;
+}
+
+#define QLAPACK_DEFINE(letter, T) template bool FactorByRows(const View<T>&, bool, T*, int);
+QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
+#undef QLAPACK_DEFINE
+
+}  // namespace qlapack
