@@ -11,7 +11,7 @@ inline constexpr int kFewReflectors = 4;
 /// The most columns that they are applied to.
 inline constexpr int kFewColumns = 12;
 /// The most rows at a time, if one of the views is an adjoint: columns of these are copied.
-inline constexpr int kFewRows = 128;
+inline constexpr int kFewRows = 256;
 /// Products of longer columns are added up from those of pieces: that keeps rounding errors small.
 inline constexpr int kRowsOfSum = 2048;
 

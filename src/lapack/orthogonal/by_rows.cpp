@@ -14,7 +14,7 @@ namespace qlapack {
 namespace {
 
 /// So many rows are worked on at a time.
-constexpr int kRows = kFewRows;
+constexpr int kRows = 128;
 
 /// H = I - V T V^H for each panel of reflectors, as one member of a team sees it:
 ///
@@ -211,7 +211,7 @@ class RowsOfMember {
   }
   /// More rows than fit a copy, where there is none.
   int RowsAtOnce(const View<const T>& c) const {
-    return AreFew() && !v_.isAdjoint && !c.isAdjoint ? kRowsOfSum : kRows;
+    return !AreFew() ? kRows : v_.isAdjoint || c.isAdjoint ? kFewRows : kRowsOfSum;
   }
 
   View<const T> Reflectors(const Panel& panel, Range rows) {

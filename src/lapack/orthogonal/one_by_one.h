@@ -15,7 +15,7 @@ template <class T>
 class OneByOne {
  public:
   static bool IsFor(const View<const T>& v, const View<const T>& c) {
-    const int most = v.columns == 1 ? kFewColumns : 4 / std::max(1, v.columns);
+    const int most = v.columns == 1 ? kFewColumns : v.columns == 2 ? 2 : 0;
     return c.columns <= most && !v.isAdjoint && !c.isAdjoint;
   }
 
