@@ -171,6 +171,12 @@ constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'0
 
 // ---- ways -------------------------------------------------------------------------------------
 
+/// So many times as high as wide, a matrix is factored best by a team with rows of their own.
+constexpr bool IsTall(std::int64_t m, std::int64_t n) { return m > 999 && 8 * n <= m; }
+
+/// With so many columns behind the square part, most of the work is theirs.
+constexpr bool IsWide(std::int64_t m, std::int64_t n) { return n / 2 > m; }
+
 /// The way that suits a single thread.
 template <class T>
 LuWay WayOfOne(std::int64_t m, std::int64_t n) {
@@ -181,22 +187,21 @@ LuWay WayOfOne(std::int64_t m, std::int64_t n) {
   if (order <= kSmallOrder<T>) return LuWay::InRegisters;
   // Columns behind the square part need a few operations each. Single numbers fill vectors better
   // in rows, unless these have many columns to go through.
-  if (n > 2 * m && (sizeof(T) > 4 || m > kSmallOrder<T>)) return LuWay::SquareFirst;
+  if (IsWide(m, n) && (sizeof(T) > 4 || m > kSmallOrder<T>)) return LuWay::SquareFirst;
   const bool isInCache = m * n * sizeof(T) <= kCacheOfThread;
   return isInCache && m < 2 * n ? LuWay::InCache : LuWay::InHalves;
 }
 
-/// Whether other threads would gain little or nothing, as with eight on x86-64 cores.
+/// Whether other threads would gain little or nothing, as with eight on x86-64 cores. In a team
+/// they wait for each other in every column, which takes long beside other programs: so that has to
+/// save about a millisecond.
 template <class T>
 bool IsForOne(std::int64_t m, std::int64_t n) {
-  constexpr int kOrder = PerPrecision<T>(380, 390, 260, 200);
-  return m * n <= kOrder * kOrder;
-}
-
-/// The same where most columns wait for nothing but the square part.
-template <class T>
-bool IsWideForOne(std::int64_t m, std::int64_t n) {
-  return m * n * sizeof(T) <= 200'000;
+  constexpr std::int64_t kOrder = PerPrecision<T>(380, 390, 260, 200);
+  constexpr double kTall = PerPrecision<T>(24e7, 12e7, 8e7, 5e7);
+  constexpr std::int64_t kBytesOfWide = 200'000;
+  if (IsTall(m, n)) return 1.0 * m * n * (n + 50) <= kTall;
+  return IsWide(m, n) ? m * n * sizeof(T) <= kBytesOfWide : m * n <= kOrder * kOrder;
 }
 
 }  // namespace
@@ -221,16 +226,14 @@ GetrfPlan PlanGetrf(int m, int n) {
   const bool usesAll = OrvGetThreadUsingPolicy() == ThreadPolicyAll;
   GetrfPlan alone = {WayOfOne<T>(m, n)};
   if (alone.way <= LuWay::InRegisters && !usesAll) return alone;
-  const bool isTall = m > 999 && 5 * std::int64_t{n} <= m;
-  const bool isWide = n / 2 > m;
-  const bool isForOne = !isTall && (isWide ? IsWideForOne<T>(m, n) : IsForOne<T>(m, n));
+  const bool isForOne = IsForOne<T>(m, n);
   if (isForOne && !usesAll) return alone;
 
   const int threads = OrvGetMaxThreads();
-  if (threads > 1 && isTall) {
+  if (threads > 1 && IsTall(m, n)) {
     const int team = TeamForTall<T>(m, n, threads);
     if (team > 1) return {LuWay::InHalves, {team, team}};
-  } else if (threads > 1 && isWide) {
+  } else if (threads > 1 && IsWide(m, n)) {
     return {LuWay::SquareFirst, {threads}};
   } else if (threads > 1 && !isForOne) {
     const GetrfPlan plan = PlanByBlocks<T>(m, n, threads);
