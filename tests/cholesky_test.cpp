@@ -52,9 +52,10 @@ constexpr Triangle kTriangles[] = {Triangle::Upper, Triangle::Lower};
 template <class T>
 class Factorization {
  public:
-  Factorization(Triangle triangle, int n)
+  Factorization(Triangle triangle, int n) : Factorization(triangle, n, n + 3) {}
+  Factorization(Triangle triangle, int n, int lda)
       : triangle_(triangle),
-        a_(Stored(triangle, RandomPositiveDefinite<T>(n, n + 3))),
+        a_(Stored(triangle, RandomPositiveDefinite<T>(n, lda))),
         expected_(a_) {
     ReferencePotrf(triangle, n, expected_.data.data(), a_.ld);
   }
@@ -132,10 +133,28 @@ TYPED_TEST(Cholesky, PotrfFactorsHugeAndTinyMatrices) {
     }
     EXPECT_LE(Difference(x.data, expected.data), kRounding);
   }
-  R tiny = 16 * std::numeric_limits<R>::denorm_min();
-  TypeParam x[] = {tiny, 0, 0, 1};
-  EXPECT_EQ(lapack::Potrf(Triangle::Lower, 2, x, 2), 0);
-  EXPECT_EQ(x[0], std::sqrt(tiny));
+}
+
+// The reciprocal of a single pivot would overflow. Other elements of its column aren't that small.
+TYPED_TEST(Cholesky, PotrfTakesAPivotWithoutAReciprocal) {
+  using R = Real<TypeParam>;
+  const R tiny = 16 * std::numeric_limits<R>::denorm_min();
+  for (const int n : {2, 40}) {
+    for (const int pivot : {0, n / 2}) {
+      TestMatrix<TypeParam> l(n, n, n);  // A is L L^H
+      for (int i = 0; i < n; ++i) l(i, i) = 1;
+      l(pivot, pivot) = std::sqrt(tiny);
+      for (int i = pivot + 1; i < n; ++i) l(i, pivot) = 1;
+      TestMatrix<TypeParam> a = l;
+      for (int i = pivot + 1; i < n; ++i) {
+        a(i, pivot) = l(pivot, pivot);
+        for (int j = pivot + 1; j <= i; ++j) a(i, j) += TypeParam(1);
+      }
+      a(pivot, pivot) = tiny;
+      EXPECT_EQ(lapack::Potrf(Triangle::Lower, n, a.data.data(), n), 0);
+      EXPECT_LE(Difference(a.data, l.data), kRounding) << "n = " << n << ", pivot " << pivot;
+    }
+  }
 }
 
 // It belongs to an unknown that is 0, whatever the others are.
@@ -210,13 +229,26 @@ TYPED_TEST(Cholesky, PotrfTakesHalfTilesBehindWholeOnes) {
   }
 }
 
+/// Columns that are a whole number of pages apart collide in the caches, and are copied.
 TYPED_TEST(Cholesky, PotrfWorksWhenMemoryIsShort) {
-  const Factorization<TypeParam> factorization(Triangle::Lower, 100);
-  WithEachAllocationFailing([&] {
-    factorization.Expect([](Triangle triangle, int n, TypeParam* a, int lda) {
-      return PotrfThreaded(triangle, n, a, lda, {2, 30});
+  constexpr int kPage = 4096 / sizeof(TypeParam);
+  for (const Triangle triangle : kTriangles) {
+    for (const int lda : {100, kPage}) {
+      const Factorization<TypeParam> factorization(triangle, 100, lda);
+      WithEachAllocationFailing([&] {
+        factorization.Expect([](Triangle triangle, int n, TypeParam* a, int lda) {
+          return PotrfThreaded(triangle, n, a, lda, {2, 30});
+        });
+      });
+    }
+    const int n = kFactorOrder<TypeParam> + 40;
+    const Factorization<TypeParam> factorization(triangle, n, 2 * kPage);
+    WithEachAllocationFailing([&] {
+      factorization.Expect([](Triangle triangle, int n, TypeParam* a, int lda) {
+        return PotrfThreaded(triangle, n, a, lda, {1, n});
+      });
     });
-  });
+  }
 }
 
 TYPED_TEST(Cholesky, GivesTheSameBitsInEveryRun) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <limits>
 
 #include "support/blas.h"
@@ -82,9 +83,11 @@ TYPED_TEST(TileTrsmTest, DividesByPivotsWithoutAReciprocal) {
     TestMatrix<T> a(3, 3, 3);
     TestMatrix<T> b(3, 3, 3, T(4) * tiny);
     for (int i = 0; i < 3; ++i) a(i, i) = tiny;
+    std::feclearexcept(FE_ALL_EXCEPT);
     TileTrsm(form.side, form.triangle, form.op, form.diagonal, 3, 3, a.data.data(), a.ld,
              b.data.data(), b.ld);
     EXPECT_EQ(b.data, std::vector<T>(9, T(4)));
+    EXPECT_EQ(std::fetestexcept(FE_OVERFLOW | FE_DIVBYZERO), 0);  // programs may forbid them
 
     for (int i = 0; i < 3; ++i) a(i, i) = std::numeric_limits<Real<T>>::infinity();
     TileTrsm(form.side, form.triangle, form.op, form.diagonal, 3, 3, a.data.data(), a.ld,

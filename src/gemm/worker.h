@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frame/buffer.h"
+#include "frame/collisions.h"
 #include "frame/units.h"
 #include "gemm/direct.h"
 #include "gemm/kernel.h"
@@ -102,8 +103,7 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   constexpr bool isFast = kVectorBytes > 16;
   constexpr std::int64_t kShort = !isFast ? 160 : sizeof(T) == 4 ? 300 : 200;
   constexpr std::int64_t kNarrow = !isFast ? kFew : kIsComplex<T> ? 100 : 240;
-  // Columns so far apart push each other out of the caches where they aren't packed.
-  const bool doColumnsCollide = product.a.ld * sizeof(T) % 8192 == 0;
+  const bool doColumnsCollide = DoColumnsCollide<T>(product.a.ld);
   const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
   // With single numbers, deep products are faster without packing up to twice that size.
   const bool isDeep = std::is_same_v<T, float> && product.a.depth > GemmTraits<T>::kKc;

@@ -46,8 +46,11 @@ class Substitution {
       bool areFinite = true;
       for (std::int64_t i = first; i < block.end && !isUnit_; ++i) {
         const T pivot = *PlaceOfG(RowOf(i), i);
-        inverses[i - first] = Reciprocal(pivot);
-        areFinite = areFinite && !(Abs1(pivot) < std::numeric_limits<R>::min());
+        if (Abs1(pivot) < std::numeric_limits<R>::min()) {
+          areFinite = false;
+        } else {
+          inverses[i - first] = Reciprocal(pivot);
+        }
       }
       const auto solve =
           areFinite ? kSolveBlock[block.Count() - 1] : &Substitution::SolveByDivision;

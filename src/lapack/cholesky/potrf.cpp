@@ -24,16 +24,19 @@ namespace {
 
 /// Returns INFO if a diagonal tile has no factor, counted from the tile's first row, else 0.
 template <class T>
-int Run(const PotrfTask& task, const UpperTiles<T>& a) {
+int Run(const PotrfTask& task, const UpperTiles<T>& a, const SolvedTiles<T>& u) {
   const auto [i, j, k, steps] = task;
   const View<T> tile = a.At(i, j);
   if (k == i) {
     if (i == j) return FactorTile(tile);
-    Solve(Triangle::Lower, a.At(i, i).Adjoint(), tile);
+    const View<T> solved = u.At(i, j);
+    if (u.AreCopied()) Copy(tile, solved);
+    Solve(Triangle::Lower, a.At(i, i).Adjoint(), solved);
+    if (u.AreCopied()) Copy(solved, tile);
   } else {
     // The panels of consecutive steps lie one below the other, so a product takes them as one.
-    const View<T> left = a.At(k, steps, i).Adjoint();
-    const View<T> right = a.At(k, steps, j);
+    const View<T> left = u.At(k, steps, i).Adjoint();
+    const View<T> right = u.At(k, steps, j);
     if (i == j) {
       MultiplyToTriangle(Triangle::Upper, T(-1), left, right, T(1), tile);
     } else {
@@ -70,10 +73,11 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
 
   int info = 0;
   const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
+  const SolvedTiles<T> solved(tiles, lda);
   PotrfTaskDag graph(tiles.Blocks());
   if (!graph.IsAllocated()) return factorAlone();
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
-    const int failed = Run(task, tiles);
+    const int failed = Run(task, tiles, solved);
     if (failed == 0) return;
     info = tiles.Begin(task.k) + failed;  // once at most: no later diagonal tile gets ready
     graph.Fail(task);

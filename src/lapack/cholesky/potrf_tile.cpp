@@ -2,10 +2,29 @@
 
 #include <algorithm>
 
+#include "frame/buffer.h"
+#include "frame/collisions.h"
 #include "lapack/cholesky/compact.h"
 #include "threads/threads.h"
 
 namespace qlapack {
+namespace {
+
+/// Calls work(b) with the block b, or with a copy of it that goes back, if its columns collide.
+template <class T, class Work>
+void WithSpacedColumns(const View<T>& b, const Work& work) {
+  const int columns = b.isAdjoint ? b.rows : b.columns;  // as stored
+  const int ld = SpacedColumns<T>(b.isAdjoint ? b.columns : b.rows);
+  const Buffer<T> room =
+      DoColumnsCollide<T>(b.ld) ? AllocateBuffer<T>(std::int64_t{ld} * columns) : nullptr;
+  if (!room) return work(b);
+  const View<T> copy = {room.get(), b.rows, b.columns, ld, b.isAdjoint};
+  Copy(b, copy);
+  work(copy);
+  Copy(copy, b);
+}
+
+}  // namespace
 
 template <class T>
 int FactorTile(const View<T>& a) {
@@ -21,10 +40,11 @@ int FactorTile(const View<T>& a) {
     const int next = j + order;
     const int left = a.rows - next;
     if (left == 0) return 0;
-    const View<T> panel = a.Block(j, next, order, left);
-    Solve(Triangle::Lower, corner.Adjoint(), panel);
-    MultiplyToTriangle(Triangle::Upper, T(-1), panel.Adjoint(), panel, T(1),
-                       a.Block(next, next, left, left));
+    WithSpacedColumns(a.Block(j, next, order, left), [&](const View<T>& panel) {
+      Solve(Triangle::Lower, corner.Adjoint(), panel);
+      MultiplyToTriangle(Triangle::Upper, T(-1), panel.Adjoint(), panel, T(1),
+                         a.Block(next, next, left, left));
+    });
   }
 }
 

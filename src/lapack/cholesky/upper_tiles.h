@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "frame/buffer.h"
+#include "frame/collisions.h"
 #include "tiles/view.h"
 
 namespace qlapack {
@@ -23,6 +25,8 @@ class UpperTiles {
     return std::min(a_.rows, std::min(i, whole_) * nb_ + std::max(0, i - whole_) * last_);
   }
 
+  bool IsAdjoint() const { return a_.isAdjoint; }
+
   View<T> At(int i, int j) const { return At(i, 1, j); }
   /// Some tiles of a block column as one, from row i on.
   View<T> At(int i, int count, int j) const {
@@ -34,6 +38,45 @@ class UpperTiles {
   const int whole_;  ///< how many block rows have tiles of order nb
   const int nb_;
   const int last_;
+};
+
+/// The tiles beside the diagonal once they are solved for, which many products read: a copy of them
+/// if the columns of the matrix collide, else where they are stored.
+template <class T>
+class SolvedTiles {
+ public:
+  SolvedTiles(const UpperTiles<T>& tiles, int lda)
+      : tiles_(tiles),
+        copy_(DoColumnsCollide<T>(lda) ? AllocateBuffer<T>(PlaceOf(tiles.Blocks())) : nullptr) {}
+
+  /// If not, or when memory is short, these tiles are those of the matrix.
+  bool AreCopied() const { return copy_ != nullptr; }
+
+  View<T> At(int i, int j) const { return At(i, 1, j); }
+  /// Some tiles of a block column as one, from row i on.
+  View<T> At(int i, int count, int j) const {
+    if (!AreCopied()) return tiles_.At(i, count, j);
+    const View<T> column = {copy_.get() + PlaceOf(j), tiles_.Begin(j), Width(j), Ld(j),
+                            tiles_.IsAdjoint()};
+    const int first = tiles_.Begin(i);
+    return column.Block(first, 0, tiles_.Begin(i + count) - first, column.columns);
+  }
+
+ private:
+  int Width(int j) const { return tiles_.Begin(j + 1) - tiles_.Begin(j); }
+  int Ld(int j) const { return SpacedColumns<T>(tiles_.IsAdjoint() ? Width(j) : tiles_.Begin(j)); }
+
+  /// Where a block column begins: behind those before, each of which ends above its diagonal.
+  std::int64_t PlaceOf(int j) const {
+    std::int64_t place = 0;
+    for (int i = 0; i < j; ++i) {
+      place += std::int64_t{Ld(i)} * (tiles_.IsAdjoint() ? tiles_.Begin(i) : Width(i));
+    }
+    return place;
+  }
+
+  const UpperTiles<T>& tiles_;
+  const Buffer<T> copy_;
 };
 
 }  // namespace qlapack
