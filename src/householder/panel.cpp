@@ -431,8 +431,9 @@ int SharesOfRows(std::int64_t rows, int columns, int most) {
   return std::clamp<std::int64_t>(rows / (columns + 64 / sizeof(T)), 1, most);
 }
 
+/// In one function, the compiler sees that there is only one share.
 template <class T>
-void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room) {
+[[gnu::flatten]] void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room) {
   SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, t, room, room + a.columns);
   panel.Begin(0, a, 0);
   panel.FactorAlone();
