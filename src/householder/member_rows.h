@@ -2,9 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <complex>
 #include <cstdint>
-#include <type_traits>
 
 #include "tiles/view.h"
 #include "vectors/elements.h"
@@ -68,15 +66,20 @@ class MemberRows {
     if (wholeEnd_ == mine_.end && wholeEnd_ - begin <= kRowsAtOnce) {
       return add(RowPiece<T>{a_.data, a_.ld, begin, wholeEnd_}, totals);
     }
-    using Exact = std::conditional_t<kIsComplex<T>, std::complex<double>, double>;
-    Exact exact[MostSums];
-    std::fill_n(exact, count, Exact(0));
+    // What each addition loses is added in the end: so a million rows do no harm.
+    T lost[MostSums];
+    std::fill_n(totals, count, T(0));
+    std::fill_n(lost, count, T(0));
     ForPieces(first, [&](const RowPiece<T>& rows) {
       alignas(64) T sums[MostSums];
       add(rows, sums);
-      for (int i = 0; i < count; ++i) exact[i] += Exact(sums[i]);
+      for (int i = 0; i < count; ++i) {
+        const T total = totals[i] + sums[i];
+        lost[i] += sums[i] - (total - totals[i]);
+        totals[i] = total;
+      }
     });
-    for (int i = 0; i < count; ++i) totals[i] = T(exact[i]);
+    for (int i = 0; i < count; ++i) totals[i] += lost[i];
   }
 
   /// The largest part of an element of column j, from row `first` on; NaN counts nothing.
