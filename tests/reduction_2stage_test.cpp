@@ -212,11 +212,12 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
       EXPECT_TRUE(text.starts_with("SYTRD_2STAGE_ORV_THREAD")) << text;
     }
   });
+  const TestMatrix<T> large = RandomHermitian<T>(250);  // its work memory outgrows the stack
   for (const char vect : {'V', 'U'}) {
     WithEachAllocationFailing([&] {
-      const Result<T> x = Reduce(vect, Triangle::Lower, a);
+      const Result<T> x = Reduce(vect, Triangle::Lower, large);
       EXPECT_EQ(x.info, 0);
-      EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30);
+      EXPECT_LE(ReductionResidual(large, x.Q(vect), x.d, x.e), 30);
     });
   }
 }
