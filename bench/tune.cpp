@@ -131,7 +131,8 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kWindow},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
-        FactorByBlocks(ViewOf(m), false, m.tau.data(), {plan.threads, plan.blockSize, WindowOf(m, plan)});
+        FactorByBlocks(ViewOf(m), false, m.tau.data(),
+                       {plan.threads, plan.blockSize, WindowOf(m, plan)});
       }}},
     {"orgqr",
      {{kBlockSize, kWindow},

@@ -121,7 +121,8 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   using T = typename TypeParam::type;
   std::mt19937 random(2);
   std::uniform_real_distribution<float> next(-1, 1);
-  // Several blocks each way. Few processors calculate in half precision, which takes long otherwise.
+  // Several blocks each way. Few processors calculate in half precision, which takes long
+  // otherwise.
   constexpr bool isHalf = std::is_same_v<T, Half>;
   const int m = isHalf ? 251 : 491, n = isHalf ? 125 : 485, k = GemmTraits<T>::kKc + 3;
   TestMatrix<T> a(m, k, m), b(k, n, k), before(m, n, m);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "lapack/tridiagonal_systems/recurrence.h"
 #include "lapack/tridiagonal_systems/column_substitution.h"
+#include "lapack/tridiagonal_systems/recurrence.h"
 
 namespace qlapack {
 namespace {

@@ -7,9 +7,9 @@
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
+#include "lapack/tridiagonal_systems/column_substitution.h"
 #include "lapack/tridiagonal_systems/elimination.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
-#include "lapack/tridiagonal_systems/column_substitution.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 
