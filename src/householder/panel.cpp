@@ -8,6 +8,7 @@
 #include "frame/units.h"
 #include "householder/leaf.h"
 #include "householder/member_rows.h"
+#include "threads/team.h"
 
 namespace qlapack {
 namespace {

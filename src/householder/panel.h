@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "threads/shared_steps.h"
-#include "threads/team.h"
 #include "tiles/view.h"
 
 namespace qlapack {

@@ -13,7 +13,6 @@
 #include "frame/buffer.h"
 #include "frame/reference.h"
 #include "frame/workspace.h"
-#include "gemm/worker.h"
 #include "householder/block_reflector.h"
 #include "householder/plain_elements.h"
 #include "householder/reflector_panels.h"
