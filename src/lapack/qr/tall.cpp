@@ -43,7 +43,7 @@ class TallFactorization {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
       SharedPanel<T> panel(shares_, a_.rows, its.columns, its.columns, its.tau, nullptr,
-                           room_ + at_.marks + first, room_ + at_.panel);
+                           room_ + at_.marks + 2 * first, room_ + at_.panel);
       next([&](int share) {
         if (first > 0) FinishLast(its, share);
         panel.Begin(share, CopyOf(its, share).Make(), RowsOf(its, share).begin - first);
@@ -75,7 +75,7 @@ class TallFactorization {
           y(inverses + shares * width * width),
           panel(y + width * a.columns),
           marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
-          end(marks + a.columns) {}
+          end(marks + 2 * a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
     std::int64_t products;  ///< V^H V and V^H C with the rows of each share
@@ -130,6 +130,7 @@ class TallFactorization {
 
   /// Brings the panel's columns, and the rows of R above it, up to date.
   void FinishLast(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
     const Panel last = PanelAt(panel.first - width_);
     const Range rows = RowsOf(last, share);
     Subtract(last, share, rows, {panel.first, panel.end});
@@ -141,6 +142,7 @@ class TallFactorization {
   /// A share's rows of the factors go to the matrix. Then they are V, which is multiplied with
   /// itself and with the columns behind it.
   void FinishPanel(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
     const int k = panel.columns;
     const View<T> v = CopyOf(panel, share).BringBack();
     if (share == 0) {
@@ -178,6 +180,7 @@ class TallFactorization {
 
   /// Some columns of Y. V^H V = T^-1 + T^-H gives the inverse of T, which is a triangle.
   void MakeY(const Panel& panel, int share) const {
+    const Activity solving(activity::kSolve);
     const int k = panel.columns;
     const Range columns = Share(a_.columns - panel.end, shares_, share);
     const View<T> y = {room_ + at_.y + columns.begin * k, k, static_cast<int>(columns.Count()), k};
@@ -218,7 +221,8 @@ class TallFactorization {
 /// A matrix of few columns, where it is stored.
 template <class T>
 void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::Member& next) {
-  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room, room + a.columns);
+  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room,
+                       room + 2 * a.columns);
   next([&](int share) {
     const Range rows = ShareOfRows<T>(a.rows, shares, share);
     panel.Begin(share, a.Block(rows.begin, 0, rows.Count(), a.columns), rows.begin);
@@ -227,7 +231,7 @@ void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::M
 }
 template <class T>
 std::int64_t RoomInPlace(const View<T>& a, int shares) {
-  return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
+  return 2 * a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
 }
 
 }  // namespace
