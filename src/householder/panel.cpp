@@ -424,11 +424,12 @@ int SharedPanel<T>::WidthOfLeaf(int first) const {
   return std::min(Leaf<T>::kWidth, reflectors_ - first);
 }
 
-/// On few rows, the passes take less time than what is done between them.
+/// On few rows, a pass takes less time than what is done between the passes; so do the waits of
+/// several threads.
 template <class T>
 bool SharedPanel<T>::IsFactoredAtOnce(int first) const {
-  constexpr int kMany = 128;
-  return WidthOfLeaf(first) > 1 && rows_ - first >= kMany;
+  const int many = shares_ == 1 ? 4096 / sizeof(T) : 128;
+  return WidthOfLeaf(first) > 1 && rows_ - first >= many;
 }
 
 /// The next ones that a leaf is applied to.
