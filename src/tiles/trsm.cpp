@@ -298,6 +298,10 @@ class Solver {
 
 /// So many right-hand sides are few: solving takes as long as reading A.
 constexpr int kFewColumns = 8;
+template <class T>
+bool IsNarrow(Op op, int nrhs) {
+  return nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);
+}
 
 /// A large system with few right-hand sides: it takes as long as reading A, in which a team is
 /// faster. Everyone solves for the next unknowns, and subtracts them from rows of its own.
@@ -347,15 +351,20 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 }
 
 template <class T>
-void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
-                     int lda, T* b, int ldb) {
+int ThreadsToSolve(Op op, int n, int nrhs) {
   constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
-  const bool isNarrow = nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);
-  const bool isShared = isNarrow ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
-  const int threads = isShared ? AskThreadBudget().threads : 1;
-  if (isNarrow && threads > 1) {
+  const bool isShared =
+      IsNarrow<T>(op, nrhs) ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
+  return isShared ? AskThreadBudget().threads : 1;
+}
+
+template <class T>
+void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
+                     int lda, T* b, int ldb) {
+  const int threads = ThreadsToSolve<T>(op, n, nrhs);
+  if (threads > 1 && IsNarrow<T>(op, nrhs)) {
     const Substitution<T> g(triangle, op != Op::None, diagonal, n, a, lda);
     return SolveTogether(threads, g, n, nrhs, b, ldb);
   }
@@ -368,6 +377,7 @@ void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrh
 
 #define QLAPACK_DEFINE(letter, T)                                                         \
   template void TileTrsm(Side, Triangle, Op, Diagonal, int, int, const T*, int, T*, int); \
+  template int ThreadsToSolve<T>(Op, int, int);                                           \
   template void SolveTriangular(Triangle, Op, Diagonal, int, int, const T*, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
