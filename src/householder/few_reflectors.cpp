@@ -1,8 +1,10 @@
 #include "householder/few_reflectors.h"
 
 #include <array>
+#include <cstdint>
 #include <utility>
 
+#include "threads/threads.h"
 #include "vectors/products.h"
 #include "vectors/vector_tile.h"
 
@@ -83,12 +85,32 @@ Wide<R> InRegister(Wide<R> x) {
   return x;
 }
 
-/// Calls work(i) for whole vectors of rows, and work(i, count) for the rest.
+template <class T>
+Wide<Real<T>> LoadRows(const T* from) {
+  return LoadInHalves(reinterpret_cast<const Real<T>*>(from));
+}
+template <class T>
+Wide<Real<T>> LoadRows(const T* from, int count) {
+  return LoadElements(from, count);
+}
+
+/// Calls work(i) for whole vectors of rows, and work(i, count) for the `first` ones, fewer than
+/// these take, and for the rest.
 template <class T, class Work>
-[[gnu::always_inline]] inline void ForVectors(std::int64_t rows, Work work) {
-  std::int64_t i = 0;
+[[gnu::always_inline]] inline void ForVectors(std::int64_t first, std::int64_t rows, Work work) {
+  std::int64_t i = first;
   for (; i + kElements<T> <= rows; i += kElements<T>) work(i);
-  if (i < rows) work(i, static_cast<int>(rows - i));
+  for (const Range end : {Range{0, first}, Range{i, rows}}) {
+    if (end.Count() > 0) work(end.begin, static_cast<int>(end.Count()));
+  }
+}
+
+/// The rows before the first one from which on vectors of a column fill lines of the cache: others
+/// take much longer to write.
+template <class T>
+std::int64_t RowsBeforeLine(std::int64_t rows, const T* column) {
+  const std::int64_t before = -(reinterpret_cast<std::uintptr_t>(column) / sizeof(T)) % kElements<T>;
+  return rows < 4 * kElements<T> ? 0 : before;
 }
 
 /// The products v(i)^H v(j) for i < j, column by column, if they are wanted; then v(i)^H c(j).
@@ -99,10 +121,10 @@ template <class T, int Reflectors, int Others, bool Couples>
   using Products = DotProducts<T, std::max(1, kPairs + Reflectors * Others)>;
   Products sums;
   ForVectors<T>(
-      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      0, rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto j) __attribute__((always_inline)) {
-          x[j] = InRegister<Real<T>>(LoadElements(v.first + i + j * v.next, count...));
+          x[j] = InRegister<Real<T>>(LoadRows(v.first + i + j * v.next, count...));
           if constexpr (Couples) {
             const typename Products::Partner partner(x[j]);
             Unroll<j>([&](auto k) __attribute__((always_inline)) {
@@ -112,7 +134,7 @@ template <class T, int Reflectors, int Others, bool Couples>
         });
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           const typename Products::Partner partner(
-              LoadElements(c.first + i + j * c.next, count...));
+              LoadRows(c.first + i + j * c.next, count...));
           Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
             sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
           });
@@ -130,15 +152,16 @@ template <class T, int Reflectors, int Others, bool IsFresh>
   }
   (std::make_integer_sequence<int, Reflectors * Others>());
   ForVectors<T>(
-      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      RowsBeforeLine(rows, c.first), rows,
+      [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
-          x[k] = LoadElements(v.first + i + k * v.next, count...);
+          x[k] = LoadRows(v.first + i + k * v.next, count...);
         });
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           T* const to = c.first + i + j * c.next;
           SumOfMultiples<T> sum;
-          if constexpr (!IsFresh) sum = SumOfMultiples<T>(LoadElements(to, count...));
+          if constexpr (!IsFresh) sum = SumOfMultiples<T>(LoadRows(to, count...));
           Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
             sum.Add(x[k], factors[j * Reflectors + k]);
           });
