@@ -120,7 +120,7 @@ template <class T, class Work>
 template <class T>
 std::int64_t RowsBeforeLine(std::int64_t rows, const T* column) {
   const std::int64_t before = -(reinterpret_cast<std::uintptr_t>(column) / sizeof(T)) % kElements<T>;
-  return rows < 4 * kElements<T> ? 0 : before;
+  return rows < 16 * kElements<T> ? 0 : before;
 }
 
 /// The products v(i)^H v(j) for i < j, column by column, if they are wanted; then v(i)^H c(j).
@@ -273,7 +273,9 @@ template <bool HasRows, class T>
 template <class T>
 void CopyFew(const Operand<T>& a, T* copy, int ld) {
   const auto [data, rows, columns, lda, isAdjoint, packed] = a;
-  if (columns == 1) {
+  if (columns == 1 && lda == 1) {
+    std::copy_n(data, rows, copy);
+  } else if (columns == 1) {
     for (int i = 0; i < rows; ++i) copy[i] = data[i * std::int64_t{lda}];
   } else if (columns == 2 && lda == 2) {
     SeparatePairs(rows, data, copy, copy + ld);
