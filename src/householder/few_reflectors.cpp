@@ -213,11 +213,11 @@ void ForColumns(int columns, Work work) {
 }
 
 /// The first columns also give those of the reflectors with each other.
-template <bool HasRows, class T>
+template <bool CopiesV, bool CopiesC, class T>
 [[gnu::noinline]] void AddProducts(const View<const T>& v, const View<const T>& c, const View<T>& s,
                                    const View<T>& w) {
   const int k = v.columns;
-  SeenColumns<const T, HasRows ? kFewReflectors : 0> ofV(v);
+  SeenColumns<const T, CopiesV ? kFewReflectors : 0> ofV(v);
   const Columns<const T> reflectors = ofV.Read();
   alignas(64) T products[kFewReflectors * (kFewReflectors + kTile)];
   const auto couple = [&](int count, const Columns<const T>& others) {
@@ -231,7 +231,7 @@ template <bool HasRows, class T>
   if (c.columns == 0) couple(0, {});
   ForColumns(c.columns, [&](int first, int columns) {
     const View<const T> some = c.Block(0, first, c.rows, columns);
-    SeenColumns<const T, HasRows ? kFewColumns : 0> ofC(some);
+    SeenColumns<const T, CopiesC ? kFewColumns : 0> ofC(some);
     const Columns<const T> others = ofC.Read();
     for (int j = 0; j < columns; j += kTile) {
       const int count = std::min(kTile, columns - j);
@@ -248,15 +248,15 @@ template <bool HasRows, class T>
   });
 }
 
-template <bool HasRows, class T>
+template <bool CopiesV, bool CopiesC, class T>
 [[gnu::noinline]] void Subtract(const View<const T>& v, const View<const T>& y, const View<T>& c,
                                 bool isFresh) {
-  SeenColumns<const T, HasRows ? kFewReflectors : 0> ofV(v);
+  SeenColumns<const T, CopiesV ? kFewReflectors : 0> ofV(v);
   const Columns<const T> reflectors = ofV.Read();
   const int tile = isFresh ? kFewReflectors : kTile;
   ForColumns(c.columns, [&](int first, int columns) {
     const View<T> some = c.Block(0, first, c.rows, columns);
-    SeenColumns<T, HasRows ? kFewColumns : 0> ofC(some);
+    SeenColumns<T, CopiesC ? kFewColumns : 0> ofC(some);
     const Columns<T> others = isFresh ? ofC.Place() : ofC.Read();
     for (int j = 0; j < columns; j += tile) {
       const int count = std::min(tile, columns - j);
@@ -266,6 +266,15 @@ template <bool HasRows, class T>
     }
     ofC.Write();
   });
+}
+
+/// What make(ofV, ofC) gives for each, by whether V and C are copied.
+template <class Make>
+constexpr auto ForCopies(Make make) {
+  constexpr std::false_type no;
+  constexpr std::true_type yes;
+  return std::array{std::array{make(no, no), make(no, yes)},
+                    std::array{make(yes, no), make(yes, yes)}};
 }
 
 }  // namespace
@@ -299,12 +308,15 @@ void CopyFew(const Operand<T>& a, T* copy, int ld) {
 template <class T>
 void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
                       const View<T>& w) {
-  v.isAdjoint || c.isAdjoint ? AddProducts<true>(v, c, s, w) : AddProducts<false>(v, c, s, w);
+  static constexpr auto kEach =
+      ForCopies([](auto ofV, auto ofC) { return &AddProducts<ofV, ofC, T>; });
+  kEach[v.isAdjoint][c.isAdjoint](v, c, s, w);
 }
 
 template <class T>
 void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
-  v.isAdjoint || c.isAdjoint ? Subtract<true>(v, y, c, isFresh) : Subtract<false>(v, y, c, isFresh);
+  static constexpr auto kEach = ForCopies([](auto ofV, auto ofC) { return &Subtract<ofV, ofC, T>; });
+  kEach[v.isAdjoint][c.isAdjoint](v, y, c, isFresh);
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                            \

@@ -15,9 +15,9 @@ template <class T>
 class OneByOne {
  public:
   static bool IsFor(const View<const T>& v, const View<const T>& c) {
-    const bool areTwo = v.columns == 2 && v.rows <= kRowsOfSum;
+    const bool areTwo = v.columns == 2 && v.rows <= kRowsOfSum && !v.isAdjoint;
     const int most = v.columns == 1 ? kFewColumns : areTwo ? 2 : 0;
-    return c.columns <= most && !v.isAdjoint && !c.isAdjoint;
+    return c.columns <= most && !c.isAdjoint;
   }
 
   OneByOne(const View<const T>& v, bool isBackward, const T* tau)
