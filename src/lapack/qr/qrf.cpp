@@ -12,6 +12,7 @@
 //     Graph      all others                  by block columns, as tasks of a graph   blocks.h
 
 #include <algorithm>
+#include <string_view>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -88,7 +89,7 @@ bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
 /// One of the four routines.
 template <class T>
 struct Routine {
-  const char* name;
+  std::string_view name;
   Direction direction;
   fortran::QrfCall<T>* reference;
 };

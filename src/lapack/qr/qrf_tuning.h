@@ -31,14 +31,16 @@ struct QrfPlan {
 };
 
 /// Up to some size, waking threads takes longer than they save.
+inline constexpr int kLargestForOne = 250 * 250;
 inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
-  constexpr int kLargestForOne = 250 * 250;
   return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
 }
 
 inline QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
-  if (threads == 1 && m <= kTinyRows && (m * n <= 300 || isRow)) return QrfWay::Tiny;
-  if (n >= 20 * m) return QrfWay::Wide;
+  const bool areFewRows = m <= kTinyRows && (m * n <= 300 || isRow);
+  if (m == 1 || (threads == 1 && (n == 1 || areFewRows))) return QrfWay::Tiny;
+  const bool isSmall = threads == 1 && m * n <= kLargestForOne;
+  if (n >= (isSmall ? 2 : 20) * m) return QrfWay::Wide;
   if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;
   return m >= 6 * n ? QrfWay::Tall : QrfWay::Graph;
 }
