@@ -8,6 +8,7 @@
 #include "lapack/lu/lu_in_halves.h"
 #include "lapack/lu/lu_strip.h"
 #include "support/blas.h"
+#include "support/guarded_allocator.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"
@@ -180,6 +181,19 @@ TYPED_TEST(LuInHalves, TellsTheFirstColumnWithoutPivotAndGoesOn) {
         EXPECT_LE(Residual(a, team), 10 + n);
       }
     }
+  }
+}
+
+/// No element of such columns is as large as another one.
+TYPED_TEST(LuInHalves, LooksForNoPivotBehindColumnsOfNaN) {
+  using T = TypeParam;
+  constexpr int kRows = 61, kColumns = 3;
+  for (const int members : {1, 2}) {
+    const T nan = std::numeric_limits<Real<T>>::quiet_NaN();
+    std::vector<T, GuardedAllocator<T>> a(kRows * kColumns, nan);
+    std::vector<int> ipiv(kColumns);
+    EXPECT_EQ(OnMembers<T>(members, {kRows, kColumns, a.data(), kRows, ipiv.data()}), 0);
+    EXPECT_EQ(ipiv, (std::vector{1, 2, 3}));
   }
 }
 

@@ -125,7 +125,8 @@ bool LuStrip<T>::DivideByTiny(int j, Range mine, T pivot) const {
 
 // ---- pivots
 
-/// The first row with the largest element of column j.
+/// The first row with the largest element of column j. Beside nothing but NaN that may be one of
+/// the zeros that fill the last vector: then the end of the rows.
 template <class T>
 std::int64_t LuStrip<T>::Find(const Largest& largest, int j) const {
   auto [i, end] = largest.rows;
@@ -134,7 +135,7 @@ std::int64_t LuStrip<T>::Find(const Largest& largest, int j) const {
         EqualLanes<R>(SizesOf<T>(LoadElements(At(i, j))), Broadcast<R>(largest.size));
     if (lanes != 0) return i + __builtin_ctz(lanes) / kParts<T>;
   }
-  while (Abs1(*At(i, j)) != largest.size) ++i;
+  while (i < end && Abs1(*At(i, j)) != largest.size) ++i;
   return i;
 }
 
@@ -147,9 +148,9 @@ void LuStrip<T>::Offer(int j, int share, Range mine, const Largest& largest) con
     candidate.row = row;
     for (int c = 0; c < width_; ++c) candidate.values[c] = *At(row, c);
   };
-  const std::int64_t diagonal = first_ + j;
-  if (largest.size >= 0) {
-    offer(share, Find(largest, j), largest.size);
+  const std::int64_t diagonal = first_ + j, row = Find(largest, j);
+  if (row < largest.rows.end) {
+    offer(share, row, largest.size);
   } else {
     shares_[share].candidates[j % 2].size = -1;
   }
