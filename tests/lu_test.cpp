@@ -120,6 +120,7 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   const GetrfPlan plan = {LuWay::ByBlocks, {2}, 30, true};
   const std::vector<std::string> faults = {"memory allocation error for work arrays",
                                            "dag initialization failed",
+                                           "memory allocation error for array of barriers",
                                            "memory allocation error for array of barriers"};
   for (std::size_t i = 0; i <= faults.size(); ++i) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "frame/units.h"
 #include "threads/threads.h"
 #include "vectors/products.h"
 
@@ -14,6 +15,10 @@ namespace qlapack {
 /// The most columns that one pass works on: so many that its sums and factors stay in registers.
 template <class T>
 inline constexpr int kPassWidth = kPartsApart<T> == 2 ? 4 : 8;
+
+/// The elements of the whole vectors that hold so many.
+template <class T>
+inline constexpr int kPassRoom = RoundUp(kPassWidth<T>, kElements<T>);
 
 /// A reflector as one pass applies it: its column, (alpha, x) from the diagonal on, becomes (beta,
 /// scale x). With v = (1, scale x), each column behind it becomes a(j) + factors[j] v.

@@ -34,7 +34,7 @@ int FactorAlone(const LuPanel<T>& matrix, LuWay way) {
   if (way == LuWay::InCache) {
     if (const auto info = FactorInCache(matrix)) return *info;
   }
-  return FactorOnTeam<T>(matrix, kAlone, nullptr);
+  return FactorInHalvesAlone(matrix);
 }
 
 template <class T>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/buffer.h"
+#include "frame/units.h"
 #include "gemm/traits.h"
 #include "householder/panel.h"
 #include "lapack/qr/column_copy.h"
@@ -43,7 +44,7 @@ class TallFactorization {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
       SharedPanel<T> panel(shares_, a_.rows, its.columns, its.columns, its.tau, nullptr,
-                           room_ + at_.marks + first, room_ + at_.panel);
+                           room_ + at_.marks + 2 * first, room_ + at_.panel);
       next([&](int share) {
         if (first > 0) FinishLast(its, share);
         panel.Begin(share, CopyOf(its, share).Make(), RowsOf(its, share).begin - first);
@@ -75,7 +76,7 @@ class TallFactorization {
           y(inverses + shares * width * width),
           panel(y + width * a.columns),
           marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
-          end(marks + a.columns) {}
+          end(marks + 2 * a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
     std::int64_t products;  ///< V^H V and V^H C with the rows of each share
@@ -130,6 +131,7 @@ class TallFactorization {
 
   /// Brings the panel's columns, and the rows of R above it, up to date.
   void FinishLast(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
     const Panel last = PanelAt(panel.first - width_);
     const Range rows = RowsOf(last, share);
     Subtract(last, share, rows, {panel.first, panel.end});
@@ -141,6 +143,7 @@ class TallFactorization {
   /// A share's rows of the factors go to the matrix. Then they are V, which is multiplied with
   /// itself and with the columns behind it.
   void FinishPanel(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
     const int k = panel.columns;
     const View<T> v = CopyOf(panel, share).BringBack();
     if (share == 0) {
@@ -178,6 +181,7 @@ class TallFactorization {
 
   /// Some columns of Y. V^H V = T^-1 + T^-H gives the inverse of T, which is a triangle.
   void MakeY(const Panel& panel, int share) const {
+    const Activity solving(activity::kSolve);
     const int k = panel.columns;
     const Range columns = Share(a_.columns - panel.end, shares_, share);
     const View<T> y = {room_ + at_.y + columns.begin * k, k, static_cast<int>(columns.Count()), k};
@@ -215,20 +219,59 @@ class TallFactorization {
   T* const room_;
 };
 
-/// A matrix of few columns, where it is stored.
+/// A matrix of few columns, where it is stored. The rows below R may come in any order. So Q L is
+/// the Q R of a copy of the last rows, in the opposite order, above all others as they are.
 template <class T>
-void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::Member& next) {
-  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room, room + a.columns);
-  next([&](int share) {
-    const Range rows = ShareOfRows<T>(a.rows, shares, share);
-    panel.Begin(share, a.Block(rows.begin, 0, rows.Count(), a.columns), rows.begin);
-  });
-  panel.Factor(next);
-}
-template <class T>
-std::int64_t RoomInPlace(const View<T>& a, int shares) {
-  return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
-}
+class FactorizationInPlace {
+ public:
+  static std::int64_t Room(const View<T>& a, bool isBackward, int shares) {
+    return 2 * a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward) +
+           (isBackward ? ColumnCopy<T>::Room(RowsOfCopy(a), a.columns) : 0);
+  }
+
+  /// `shares` of the rows that are worked on where they are.
+  FactorizationInPlace(const View<T>& a, bool isBackward, T* tau, int shares, T* room)
+      : a_(a),
+        isBackward_(isBackward),
+        tau_(tau),
+        shares_(shares),
+        copied_(isBackward ? RowsOfCopy(a) : 0),
+        marks_(room),
+        panel_(room + 2 * a.columns),
+        copy_(a.Block(a.rows - copied_, 0, copied_, a.columns), isBackward,
+              panel_ + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward)) {}
+
+  void Run(SharedSteps::Member& next) const {
+    const int n = a_.columns;
+    SharedPanel<T> panel(shares_ + isBackward_, a_.rows, n, n, tau_, nullptr, marks_, panel_);
+    next([&](int share) {
+      if (isBackward_ && share == 0) return panel.Begin(0, copy_.Make(), 0);
+      const Range rows = ShareOfRows<T>(a_.rows - copied_, shares_, share - isBackward_);
+      const View<T> mine = a_.Block(rows.begin, 0, rows.Count(), n);
+      const View<T> turned = {mine.data + (n - 1) * std::int64_t{mine.ld}, mine.rows, n, -mine.ld};
+      panel.Begin(share, isBackward_ ? turned : mine, copied_ + rows.begin);
+    });
+    panel.Factor(next);
+    next([&](int share) {
+      if (!isBackward_ || share > 0) return;
+      copy_.BringBack();
+      std::reverse(tau_, tau_ + n);
+    });
+  }
+
+ private:
+  /// Whole lines of the cache.
+  static int RowsOfCopy(const View<T>& a) { return RoundUp(a.columns, 64 / sizeof(T)); }
+
+  const View<T> a_;
+  const bool isBackward_;
+  T* const tau_;
+  const int shares_;
+  const int copied_;  ///< rows
+  T* const marks_;
+  T* const panel_;
+  const ColumnCopy<T> copy_;
+};
 
 }  // namespace
 
@@ -236,15 +279,16 @@ template <class T>
 bool FactorByRows(const View<T>& a, bool isBackward, T* tau, int threads) {
   const int shares = SharesOfRows<T>(a.rows, a.columns, threads);
   const int width = WidthOfTallPanel<T>(a.rows, a.columns);
-  const bool isInPlace = !isBackward && !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
-  const Buffer<T> room = AllocateBuffer<T>(
-      isInPlace ? RoomInPlace<T>(a, shares) : TallFactorization<T>::Room(a, width, shares));
-  SharedSteps steps(shares);
+  const bool isInPlace = !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
+  const Buffer<T> room =
+      AllocateBuffer<T>(isInPlace ? FactorizationInPlace<T>::Room(a, isBackward, shares)
+                                  : TallFactorization<T>::Room(a, width, shares));
+  SharedSteps steps(shares + (isInPlace && isBackward));
   if (!room || !steps.IsAllocated()) return false;
   OnWorkers(shares, [&](int member, int members) {
     auto next = steps.For(member, members);
     if (isInPlace) {
-      FactorInPlace(a, tau, shares, room.get(), next);
+      FactorizationInPlace<T>(a, isBackward, tau, shares, room.get()).Run(next);
     } else {
       TallFactorization<T>(a, isBackward, tau, width, shares, room.get()).Run(next);
     }
