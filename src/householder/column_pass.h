@@ -29,13 +29,6 @@ struct PassReflector {
   T factors[kPassWidth<T>];
 };
 
-/// The numbers 0, 1, ... of a vector's elements, in each of their parts.
-template <class T>
-Wide<Real<T>> ElementNumbers() {
-  return [&]<int... I>(std::integer_sequence<int, I...>) { return Wide<Real<T>>{I / kParts<T>...}; }
-  (std::make_integer_sequence<int, kLanes<Real<T>>>());
-}
-
 /// Applies the reflector of column Next - 1 of `Count`, if there is one. Then adds products[j] =
 /// a(j)^H x for the column x = a(Next) below its diagonal, as it is by then, if there is one. Rows
 /// are whole vectors, and `diagonal` is the row where column Next has its diagonal element.
@@ -56,7 +49,7 @@ template <class T, int Count, int Next>
   constexpr int kWork = kParts<T> * (Count + (hasReflector ? Count - Next + 1 : 0));
   constexpr int kTurns = !hasX || kWork > 10 || kVectorBytes == 32 ? 1 : kWork > 5 ? 2 : 4;
   Products sums[kTurns];
-  const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Wide<R> below) {
+  const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Indices<T> below) {
     // `below` tells how far the rows lie below the diagonal.
     Addend<T> v(Wide<R>{});
     if constexpr (hasReflector) {
@@ -94,15 +87,15 @@ template <class T, int Count, int Next>
   };
   std::int64_t i = rows.begin;
   for (; i <= diagonal && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Broadcast(R(i - diagonal)));
+    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Index<T>(i - diagonal));
   }
   for (; i + kTurns * kElements<T> <= rows.end; i += kTurns * kElements<T>) {
     Unroll<kTurns>([&](auto turn) {
-      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Wide<R>{});
+      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Indices<T>{});
     });
   }
   for (; kTurns > 1 && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::false_type(), Wide<R>{});
+    addRows(a + i, sums[0], std::false_type(), Indices<T>{});
   }
   if constexpr (hasX) {
     Unroll<kTurns - 1>([&](auto turn) { sums[0].Add(sums[turn + 1]); });

@@ -200,7 +200,7 @@ class Leaf {
       for (int l = 0; l < i; ++l) {
         sum = Addend<T>(t_[l] + part).AddTo(sum, Factor<T>(couplings[l]));
       }
-      const Wide<R> place = ElementNumbers<T>() + Broadcast(R(part - i));
+      const Indices<T> place = ElementNumbers<T>() + Index<T>(part - i);
       StoreElements(t_[i] + part,
                     place == 0 ? AllElements<T>(tau) : Addend<T>(sum).Times(Factor<T>(-tau)));
     }

@@ -29,7 +29,7 @@ template <class T, class Work>
 [[gnu::always_inline]] inline void ForRowsBelow(std::int64_t last, std::int64_t rows, Work work) {
   std::int64_t i = 0;
   for (; i <= last && i < rows; i += kElements<T>) {
-    const Wide<Real<T>> below = ElementNumbers<T>() + Broadcast(Real<T>(i - last));
+    const Indices<T> below = ElementNumbers<T>() + Index<T>(i - last);
     work(i, [below](Wide<Real<T>> x, Wide<Real<T>> other) { return below > 0 ? x : other; });
   }
   for (; i < rows; i += kElements<T>) {

@@ -226,7 +226,7 @@ class PanelShare {
       const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
       std::int64_t i = 0;
       for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
-        const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
+        const Indices<T> below = ElementNumbers<T>() + Index<T>(i - diagonal);
         StoreElements(v + Leaf<T>::PlaceInV(i, j), below > 0    ? LoadElements(from + i)
                                                    : below == 0 ? AllElements<T>(1)
                                                                 : Wide<R>{});

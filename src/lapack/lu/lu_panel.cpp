@@ -108,7 +108,7 @@ class Panel {
       }
       UnrollWhile<kEach - 1>([&](auto k) {
         if (k + 1 >= count) return false;
-        const auto isBelow = RowNumbers<T>() > Index<T>(k);
+        const auto isBelow = ElementNumbers<T>() > Index<T>(k);
         const Addend<T> below(isBelow ? LoadElements(l, count) : Wide<R>{});  // U stands above
         Unroll<Columns>([&](auto j) {
           const Wide<R> next = below.SubtractFrom(sums[j], Factor<T>::template Of<k>(sums[j]));
