@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frame/buffer.h"
+#include "frame/collisions.h"
 #include "frame/units.h"
 #include "gemm/registers.h"
 #include "vectors/elements.h"
@@ -198,6 +199,10 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
   const auto& a = product.a;
   const auto& b = product.b;
   const bool isATransposed = a.form == OperandForm::StepsAdjacent;
+  // A copy of columns that collide stays in the first cache, which pays for more than a few tiles.
+  constexpr std::int64_t kFewColumns = 48;
+  const bool isACopied =
+      isATransposed || (DoColumnsCollide<T>(a.ld) && columns.Count() > kFewColumns);
   const bool isBTransposed = b.form == OperandForm::LinesAdjacent;
   const std::int64_t depth = std::min(kKc, a.depth);
   const std::int64_t wholeUnits = RoundUp(rows.Count(), kUnit);
@@ -216,9 +221,13 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
     const T* blockOfA = a.At(i, p);
     block.depth = std::min(kKc, a.depth - p);
     block.lda = a.ld;
-    if (isATransposed) {
+    if (isACopied) {
       block.lda = RoundUp(count, kUnit);
-      TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, room, block.lda);
+      if (isATransposed) {
+        TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, room, block.lda);
+      } else {
+        CopyPiece(count, block.depth, blockOfA, a.ld, room, block.lda);
+      }
       blockOfA = room;
     }
     block.isCZero = p == 0 && product.beta == T(0);
@@ -230,7 +239,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
 
   // Blocks of A come in the order in which they lie in memory.
   std::int64_t count;
-  if (isATransposed) {
+  if (isACopied) {
     OnStack<T>(std::min(kBlock, wholeUnits * depth), [&](T* room) {
       for (std::int64_t i = rows.begin; i < rows.end; i += count) {
         count = NextPart(rows.end - i, most, kUnit);

@@ -9,14 +9,18 @@
 
 namespace qlapack {
 
-/// Packs a panel of `Width` lines whose elements of one step lie together.
-template <int Width, class T>
-void CopyPanel(const T* source, std::int64_t ld, std::int64_t steps, T* panel) {
-  // The steps lie far apart, where no processor fetches them ahead by itself.
-  constexpr std::int64_t kAhead = 256 / sizeof(T);
-  for (std::int64_t p = 0; p < steps; ++p, source += ld, panel += Width) {
-    __builtin_prefetch(source + kAhead);
-    std::memcpy(static_cast<void*>(panel), source, Width * sizeof(T));
+/// Packs `Panels` panels of `Width` lines whose elements of one step lie together: the more panels,
+/// the fewer lines of the cache are read in parts, at different times.
+template <int Panels, int Width, class T>
+void CopyPanels(const T* source, std::int64_t ld, std::int64_t steps, T* panels) {
+  constexpr std::int64_t kLines = Panels * Width;
+  for (std::int64_t p = 0; p < steps; ++p, source += ld, panels += Width) {
+    // The steps lie far apart, where no processor fetches them ahead by itself.
+    for (int i = 0; i < kLines; i += 64 / sizeof(T)) __builtin_prefetch(source + kLines + i);
+    Unroll<Panels>([&](auto i) {
+      std::memcpy(static_cast<void*>(panels + i * Width * steps), source + i * Width,
+                  Width * sizeof(T));
+    });
   }
 }
 
@@ -47,12 +51,19 @@ void PackPanels(const GemmOperand<T, Which>& operand, Range lines, Range steps, 
   constexpr std::int64_t kPanel = GemmOperand<T, Which>::kPanel;
   const std::int64_t depth = steps.Count();
   std::int64_t line = lines.begin;
+  if (operand.form == OperandForm::LinesAdjacent) {
+    constexpr std::int64_t kPanels = 4;
+    constexpr std::int64_t kLines = kPanels * kPanel;
+    for (; line + kLines <= lines.end; line += kLines, dest += kLines * depth) {
+      CopyPanels<kPanels, kPanel>(operand.At(line, steps.begin), operand.ld, depth, dest);
+    }
+  }
   for (; line + kPanel <= lines.end; line += kPanel, dest += kPanel * depth) {
     const T* const source = operand.At(line, steps.begin);
     if (operand.form == OperandForm::StepsAdjacent) {
       TransposePanel<kPanel>(source, operand.ld, depth, dest);
     } else {
-      CopyPanel<kPanel>(source, operand.ld, depth, dest);
+      CopyPanels<1, kPanel>(source, operand.ld, depth, dest);
     }
   }
   for (std::int64_t p = steps.begin; p < steps.end; ++p) {

@@ -103,13 +103,11 @@ bool IsFasterDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   constexpr bool isFast = kVectorBytes > 16;
   constexpr std::int64_t kShort = !isFast ? 160 : sizeof(T) == 4 ? 300 : 200;
   constexpr std::int64_t kNarrow = !isFast ? kFew : kIsComplex<T> ? 100 : 240;
-  const bool doColumnsCollide = DoColumnsCollide<T>(product.a.ld);
   const auto [least, largest] = std::minmax({rows.Count(), columns.Count()});
   // With single numbers, deep products are faster without packing up to twice that size.
   const bool isDeep = std::is_same_v<T, float> && product.a.depth > GemmTraits<T>::kKc;
   const std::int64_t narrow = isFast && isDeep ? 2 * kNarrow : kNarrow;
-  return least <= (doColumnsCollide ? kFew : narrow) ||
-         std::max(largest, product.a.depth) <= kShort ||
+  return least <= narrow || std::max(largest, product.a.depth) <= kShort ||
          1.0 * least * largest * product.a.depth <= kSmall;
 }
 

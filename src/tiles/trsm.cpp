@@ -10,6 +10,7 @@
 #include "gemm/gemm.h"
 #include "threads/shared_steps.h"
 #include "tiles/substitution.h"
+#include "vectors/pieces.h"
 #include "vectors/row_group.h"
 #include "vectors/vector_tile.h"
 
@@ -91,7 +92,7 @@ template <class T>
 void Copy(bool isTransposed, int rows, int columns, const T* a, std::int64_t lda, T* b,
           std::int64_t ldb) {
   if (isTransposed) return TransposeBlock<T, kVectorBytes>(columns, rows, a, lda, b, ldb);
-  for (std::int64_t j = 0; j < columns; ++j) CopyElements(rows, a + j * lda, b + j * ldb);
+  CopyPiece(rows, columns, a, lda, b, ldb);
 }
 
 template <class T>
@@ -184,31 +185,43 @@ class Solver {
         const std::int64_t k = unknowns.begin + j;
         inverses[j] = Reciprocal(isCopied_ ? G(k, k) : *PlaceOfG(k, k));
       }
-      SolveLines(block, PlaceOf(unknowns.begin), lines);
+      SolvePieces(block, PlaceOf(unknowns.begin), lines);
+    });
+  }
+
+  void SolvePieces(const Block& block, T* b, T* x) const {
+    constexpr int kMany = 512 / sizeof(T);
+    if (isLeft_ || lines_ < kMany || !DoColumnsCollide<T>(ldb_)) {
+      return SolveLines(block, lines_, b, ldb_, x);
+    }
+    ForEachPiece<kBlock, T>(lines_, [&](auto line, auto count, T* copy, auto ld) {
+      CopyPiece(count, block.order, b + line, ldb_, copy, ld);
+      SolveLines(block, count, copy, ld, x);
+      CopyPiece(count, block.order, copy, ld, b + line, ldb_);
     });
   }
 
   /// x has room for the lines that are solved at once.
-  void SolveLines(const Block& block, T* b, T* x) const {
+  void SolveLines(const Block& block, int lines, T* b, std::int64_t ldb, T* x) const {
     const int order = block.order;
     // Conjugate unknowns solve the system of conj(G), which is what is stored.
     const bool conjugatesLines = isConjugated_ && !isCopied_;
     // No processor fetches the next lines ahead where each of their elements is on another page.
-    const bool areColumnsApart = ldb_ * sizeof(T) >= 4096;
+    const bool areColumnsApart = ldb * sizeof(T) >= 4096;
     std::fill_n(x + order * kLines<T>, kLeaf<T> * kLines<T>, T());
-    for (int line = 0; line < lines_; line += kLines<T>) {
-      const int count = std::min(kLines<T>, lines_ - line);
+    for (int line = 0; line < lines; line += kLines<T>) {
+      const int count = std::min(kLines<T>, lines - line);
       if (count < kLines<T>) std::fill_n(x + 0, order * kLines<T>, T());
-      T* const place = b + line * (isLeft_ ? ldb_ : 1);
-      if (areColumnsApart && line + kLines<T> < lines_) {
+      T* const place = b + line * (isLeft_ ? ldb : 1);
+      if (areColumnsApart && line + kLines<T> < lines) {
         FetchBlock(isLeft_ ? order : kLines<T>, isLeft_ ? kLines<T> : order,
-                   place + kLines<T> * (isLeft_ ? ldb_ : 1), ldb_);
+                   place + kLines<T> * (isLeft_ ? ldb : 1), ldb);
       }
-      Copy<T>(isLeft_, count, order, place, ldb_, x, kLines<T>);
+      Copy<T>(isLeft_, count, order, place, ldb, x, kLines<T>);
       if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
       SolveLeaves(block, x);
       if (conjugatesLines) Conjugate<T>(order * kLines<T>, x);
-      Copy<T>(isLeft_, isLeft_ ? order : count, isLeft_ ? count : order, x, kLines<T>, place, ldb_);
+      Copy<T>(isLeft_, isLeft_ ? order : count, isLeft_ ? count : order, x, kLines<T>, place, ldb);
     }
   }
 

@@ -72,8 +72,9 @@ void CopyElements(std::int64_t count, const T* x, T* y) {
   for (; count >= kElements<T>; count -= kElements<T>, x += kElements<T>, y += kElements<T>) {
     StoreElements(y, LoadElements(x));
   }
-  const int left = static_cast<int>(count);
-  StoreElements(y, left, LoadElements(x, left));
+  if (const int left = static_cast<int>(count); left > 0) {  // else the next line would be fetched
+    StoreElements(y, left, LoadElements(x, left));
+  }
 }
 
 /// a b + c for single complex numbers, each term rounded for itself.

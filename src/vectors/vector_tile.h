@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "vectors/pieces.h"
 #include "vectors/simd.h"
 
 namespace qlapack {
@@ -69,6 +70,40 @@ class VectorTile {
   Vector columns_[kSize];
 };
 
+template <class T, int Bytes>
+void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
+                    T* dest, std::int64_t ldDest);
+
+/// The same by way of copies, if long columns of the source or of the destination collide: a tile
+/// has as many of them as a set of the cache has lines. Else it returns false.
+template <class T, int Bytes>
+bool TransposePieces(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
+                     T* dest, std::int64_t ldDest) {
+  constexpr int kSize = VectorTile<T, Bytes>::kSize;
+  constexpr std::int64_t kLong = 4 * kSize;
+  if (rows >= kLong && DoColumnsCollide<T>(ld)) {
+    for (std::int64_t j = 0; j < columns; j += kSize) {
+      const std::int64_t width = std::min<std::int64_t>(kSize, columns - j);
+      ForEachPiece<kSize, T>(rows, [&](auto i, auto height, T* copy, auto ldCopy) {
+        CopyPiece(height, width, source + i + j * ld, ld, copy, ldCopy);
+        TransposeBlock<T, Bytes>(height, width, copy, ldCopy, dest + j + i * ldDest, ldDest);
+      });
+    }
+    return true;
+  }
+  if (columns >= kLong && DoColumnsCollide<T>(ldDest)) {
+    for (std::int64_t i = 0; i < rows; i += kSize) {
+      const std::int64_t width = std::min<std::int64_t>(kSize, rows - i);
+      ForEachPiece<kSize, T>(columns, [&](auto j, auto height, T* copy, auto ldCopy) {
+        TransposeBlock<T, Bytes>(width, height, source + i + j * ld, ld, copy, ldCopy);
+        CopyPiece(height, width, copy, ldCopy, dest + j + i * ldDest, ldDest);
+      });
+    }
+    return true;
+  }
+  return false;
+}
+
 /// dest(i, j) := source(j, i) for a source of any size, in tiles of up to `Bytes`. The last ones
 /// overlap those before.
 template <class T, int Bytes>
@@ -79,6 +114,9 @@ void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, st
     if (std::min(rows, columns) < Tile::kSize) {
       return TransposeBlock<T, Bytes / 2>(rows, columns, source, ld, dest, ldDest);
     }
+  }
+  if constexpr (Tile::kSize >= 8) {
+    if (TransposePieces<T, Bytes>(rows, columns, source, ld, dest, ldDest)) return;
   }
   for (std::int64_t tileColumn = 0; tileColumn < columns; tileColumn += Tile::kSize) {
     const std::int64_t j = std::min(tileColumn, columns - Tile::kSize);

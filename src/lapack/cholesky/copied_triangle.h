@@ -62,8 +62,9 @@ class CopiedTriangle {
   };
 
   void ReadUpper() const {
-    for (std::int64_t i = 0; i < n_; i += kSquare) {
-      for (std::int64_t j = i / Width * Width; j < n_; j += kSquare) {
+    for (std::int64_t j = 0; j < n_; j += kSquare) {
+      for (std::int64_t i = 0; i < std::min<std::int64_t>(n_, (j / Width + 1) * Width);
+           i += kSquare) {
         const T* from = a_.data + i + j * a_.ld;
         T* const to = columns_[i] + j;
         const std::int64_t ld = columns_[i + 1] - columns_[i];
@@ -80,8 +81,8 @@ class CopiedTriangle {
     }
   }
   void WriteUpper() const {
-    for (std::int64_t i = 0; i < n_; i += kSquare) {
-      for (std::int64_t j = i; j < n_; j += kSquare) {
+    for (std::int64_t j = 0; j < n_; j += kSquare) {
+      for (std::int64_t i = 0; i <= j; i += kSquare) {
         const T* const from = columns_[i] + j;
         const std::int64_t ld = columns_[i + 1] - columns_[i];
         T* to = a_.data + i + j * a_.ld;

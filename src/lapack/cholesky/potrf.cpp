@@ -24,15 +24,15 @@ namespace {
 
 /// Returns INFO if a diagonal tile has no factor, counted from the tile's first row, else 0.
 template <class T>
-int Run(const PotrfTask& task, const UpperTiles<T>& a, const SolvedTiles<T>& u) {
+int Run(const PotrfTask& task, const UpperTiles<T>& a, const WorkTiles<T>& u) {
   const auto [i, j, k, steps] = task;
-  const View<T> tile = a.At(i, j);
+  const bool isCopied = i != j && u.AreCopied();
+  const View<T> tile = isCopied ? u.At(i, j) : a.At(i, j);
+  if (isCopied && k == 0) Copy(a.At(i, j), tile);
   if (k == i) {
     if (i == j) return FactorTile(tile);
-    const View<T> solved = u.At(i, j);
-    if (u.AreCopied()) Copy(tile, solved);
-    Solve(Triangle::Lower, a.At(i, i).Adjoint(), solved);
-    if (u.AreCopied()) Copy(solved, tile);
+    Solve(Triangle::Lower, a.At(i, i).Adjoint(), tile);
+    if (isCopied) Copy(tile, a.At(i, j));
   } else {
     // The panels of consecutive steps lie one below the other, so a product takes them as one.
     const View<T> left = u.At(k, steps, i).Adjoint();
@@ -73,11 +73,11 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
 
   int info = 0;
   const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);
-  const SolvedTiles<T> solved(tiles, lda);
+  const WorkTiles<T> work(tiles, lda);
   PotrfTaskDag graph(tiles.Blocks());
   if (!graph.IsAllocated()) return factorAlone();
   WorkOn(graph, plan.threads, [&](const PotrfTask& task) {
-    const int failed = Run(task, tiles, solved);
+    const int failed = Run(task, tiles, work);
     if (failed == 0) return;
     info = tiles.Begin(task.k) + failed;  // once at most: no later diagonal tile gets ready
     graph.Fail(task);

@@ -40,14 +40,13 @@ class UpperTiles {
   const int last_;
 };
 
-/// The tiles beside the diagonal once they are solved for, which many products read: a copy of them
-/// if the columns of the matrix collide, else where they are stored.
+/// The tiles beside the diagonal while they are worked on: copies if the columns of the matrix
+/// collide, else where they are stored.
 template <class T>
-class SolvedTiles {
+class WorkTiles {
  public:
-  SolvedTiles(const UpperTiles<T>& tiles, int lda)
-      : tiles_(tiles),
-        copy_(DoColumnsCollide<T>(lda) ? AllocateBuffer<T>(PlaceOf(tiles.Blocks())) : nullptr) {}
+  WorkTiles(const UpperTiles<T>& tiles, int lda)
+      : tiles_(tiles), copy_(DoesCopyPay(lda) ? AllocateBuffer<T>(Size()) : nullptr) {}
 
   /// If not, or when memory is short, these tiles are those of the matrix.
   bool AreCopied() const { return copy_ != nullptr; }
@@ -63,6 +62,14 @@ class SolvedTiles {
   }
 
  private:
+  /// Beyond that size memory is new to the process in every call, which takes longer than it saves.
+  static constexpr std::int64_t kReusedBytes = 32 * 1024 * 1024;
+
+  std::int64_t Size() const { return PlaceOf(tiles_.Blocks()); }
+  bool DoesCopyPay(int lda) const {
+    return DoColumnsCollide<T>(lda) && Size() * sizeof(T) < kReusedBytes;
+  }
+
   int Width(int j) const { return tiles_.Begin(j + 1) - tiles_.Begin(j); }
   int Ld(int j) const { return SpacedColumns<T>(tiles_.IsAdjoint() ? Width(j) : tiles_.Begin(j)); }
 
