@@ -36,13 +36,15 @@ inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
 }
 
-inline QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
+template <class T>
+QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
   const bool areFewRows = m <= kTinyRows && (m * n <= 300 || isRow);
   if (m == 1 || (threads == 1 && (n == 1 || areFewRows))) return QrfWay::Tiny;
   const bool isSmall = threads == 1 && m * n <= kLargestForOne;
   if (n >= (isSmall ? 2 : 20) * m) return QrfWay::Wide;
   if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;
-  return m >= 6 * n ? QrfWay::Tall : QrfWay::Graph;
+  const int tall = threads > 1 && !kIsComplex<T> ? 4 : 6;  // times as many rows
+  return m >= tall * n ? QrfWay::Tall : QrfWay::Graph;
 }
 
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
