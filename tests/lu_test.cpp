@@ -188,6 +188,18 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
   }
 }
 
+/// The square part is factored first. Beside a busy program the end of each region takes long.
+TYPED_TEST(Lu, GetrfTakesWideMatricesInOneRegion) {
+  const probes::Threads scope(4);
+  const TestMatrix<TypeParam> a = MatrixWithClearPivots<TypeParam>(400, 1000);
+  probes::TakeRegions();
+  CheckFactors<TypeParam>(a, [](const LuPanel<TypeParam>& matrix) {
+    const int info = CallGetrf(matrix);
+    EXPECT_EQ(probes::TakeRegions(), 1);
+    return info;
+  });
+}
+
 TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {
   using T = TypeParam;
   const probes::Threads scope(1);
