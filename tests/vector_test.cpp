@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <set>
 #include <vector>
 
 #include "support/matrices.h"
@@ -161,6 +162,20 @@ TYPED_TEST(VectorTest, NormOfSpecialValues) {
   EXPECT_TRUE(std::isnan(VectorNorm2(&n, x.data(), &one)));
   EXPECT_EQ(VectorNorm2(&n, x.data(), &zero), 0);
   EXPECT_EQ(VectorNorm2<TypeParam>(&zero, nullptr, &one), 0);
+}
+
+/// A result must not depend on where the caller's memory begins.
+TYPED_TEST(VectorTest, NormIsTheSameWhereverAVectorStands) {
+  constexpr int n = 333;
+  const std::vector<TypeParam> values = Values<TypeParam>(n);
+  const int one = 1;
+  std::set<Real<TypeParam>> norms;
+  for (int start = 0; start < 16; ++start) {
+    std::vector<TypeParam> x(start + n);
+    std::copy(values.begin(), values.end(), x.begin() + start);
+    norms.insert(VectorNorm2(&n, &x[start], &one));
+  }
+  EXPECT_EQ(norms.size(), 1);
 }
 
 TYPED_TEST(VectorTest, RotatesEveryPairOnce) {

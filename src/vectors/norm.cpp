@@ -13,14 +13,6 @@
 namespace qlapack {
 namespace {
 
-/// How many values stand before the first one at a multiple of a vector's size. Loads that cross
-/// cache lines would halve the speed of long sums.
-template <class R>
-std::int64_t CountUnaligned(const R* x) {
-  constexpr int each = kVectorBytes / sizeof(R);
-  return -(reinterpret_cast<std::uintptr_t>(x) / sizeof(R)) % each;
-}
-
 /// Adds neighbours, then neighbouring sums, and so on.
 template <int kCount, class V>
 V SumInPairs(const V* values) {
@@ -42,13 +34,11 @@ Wide<double> LoadAsDoubles(const float* x) {
 
 constexpr int kBlock = 16;
 
-/// `first` plus the squares of whole blocks, in sixteen independent sums: no addition waits for the
-/// one before.
+/// The squares of whole blocks, in sixteen independent sums: no addition waits for the one before.
 template <class R>
-double SumOfBlocks(double first, std::int64_t blocks, const R* x) {
+double SumOfBlocks(std::int64_t blocks, const R* x) {
   constexpr int each = kLanes<double>;
   Wide<double> running[kBlock / each] = {};
-  running[0][0] = first;
   for (; blocks > 0; --blocks, x += kBlock) {
     Unroll<kBlock / each>([&](auto i) {
       const Wide<double> values = LoadAsDoubles(x + i * each);
@@ -61,19 +51,12 @@ double SumOfBlocks(double first, std::int64_t blocks, const R* x) {
   return sum[0] + sum[1];
 }
 
+/// From the first value on, wherever it stands: so equal vectors have equal norms.
 template <class R>
 double SumOfContiguousSquares(std::int64_t n, const R* x) {
-  double sum = 0;
-  const auto addSingly = [&](std::int64_t count) {
-    for (n -= count; count > 0; --count, ++x) sum += double{*x} * double{*x};
-  };
-  addSingly(std::min(n, CountUnaligned(x)));
-  if (const std::int64_t blocks = n / kBlock) {
-    sum = SumOfBlocks(sum, blocks, x);
-    x += blocks * kBlock;
-    n -= blocks * kBlock;
-  }
-  addSingly(n);
+  const std::int64_t blocks = n / kBlock;
+  double sum = blocks > 0 ? SumOfBlocks(blocks, x) : 0;
+  for (std::int64_t i = blocks * kBlock; i < n; ++i) sum += double{x[i]} * double{x[i]};
   return sum;
 }
 
