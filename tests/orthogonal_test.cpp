@@ -65,11 +65,11 @@ constexpr fortran::OrmqrCall<T>* kApplyReference[] = {
 bool IsRow(int family) { return family >= 2; }
 
 /// k reflectors of order `length`, as a factorization leaves them. Those of a row factorization lie
-/// in rows.
+/// in rows, without gaps where their order is odd.
 template <class T>
 struct Reflectors {
   Reflectors(int family, int length, int k)
-      : a(IsRow(family) ? RandomMatrix<T>(k, length, k + 2)
+      : a(IsRow(family) ? RandomMatrix<T>(k, length, length % 2 == 0 ? k + 2 : k)
                         : RandomMatrix<T>(length, k, length + 3)),
         tau(k + 1) {
     // The installed BLAS reads on after the last element of a strided vector, here of a row.
@@ -275,6 +275,9 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
                                                    {5, 3, 7},
                                                    {3, 2, 3000},
                                                    {60, 3, 40},
+                                                   {301, 2, 1},
+                                                   {301, 3, 2},
+                                                   {2501, 1, 2},
                                                    {120, 100, 1},
                                                    {120, 100, 33},
                                                    {120, 100, 300},

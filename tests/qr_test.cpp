@@ -93,6 +93,9 @@ TYPED_TEST(Qr, FactorsAsTheReferenceInAllSettings) {
                               {600, 41},
                               {2, 150},
                               {150, 2},
+                              {1, 300},
+                              {300, 1},
+                              {5003, 3},
                               {33, 700},
                               {700, 33}}) {
       SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);

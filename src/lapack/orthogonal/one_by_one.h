@@ -15,9 +15,10 @@ template <class T>
 class OneByOne {
  public:
   static bool IsFor(const View<const T>& v, const View<const T>& c) {
-    const bool areTwo = v.columns == 2 && v.rows <= kRowsOfSum && !v.isAdjoint;
-    const int most = v.columns == 1 ? kFewColumns : areTwo ? 2 : 0;
-    return c.columns <= most && !c.isAdjoint;
+    if (c.isAdjoint) return false;
+    if (v.isAdjoint) return v.columns == 1 && v.rows <= kFewRows && c.columns <= kFewColumns;
+    const bool areTwo = v.columns == 2 && v.rows <= kRowsOfSum;
+    return c.columns <= (v.columns == 1 ? kFewColumns : areTwo ? 2 : 0);
   }
 
   OneByOne(const View<const T>& v, bool isBackward, const T* tau)
