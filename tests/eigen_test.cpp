@@ -326,7 +326,7 @@ TYPED_TEST(EigenDrivers, SolveMatricesReducedInTwoStages) {
       });
       check("division", [&](Solution<T>& x) {
         x.info = 0;
-        SolveByDivision<T>(
+        SolveByDivideAndConquer<T>(
             {jobz, uplo, &n, x.vectors.data.data(), &x.vectors.ld, x.values.data(), work.data(),
              &lwork, rwork.data(), &lrwork, iwork.data(), &liwork, &x.info},
             *plan, work.data(), lwork);

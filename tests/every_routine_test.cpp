@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <functional>
 #include <iostream>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -44,9 +43,7 @@ TYPED_TEST(EveryRoutineOf, SolvesSmallProblemsOnTheCallingThread) {
 TYPED_TEST(EveryRoutineOf, OpensOneRegion) {
   using T = TypeParam;
   const probes::Threads scope(4);
-  const std::set<std::string> openSeveral = {"getri", "gesv", "ppsv"};
   for (const auto& [name, call] : EveryRoutine<T>()) {
-    if (openSeveral.contains(name)) continue;
     for (const int n : {231, 700}) {
       Operands<T> x(n);
       probes::TakeRegions();

@@ -8,10 +8,12 @@
 #include "lapack/lu/lu_in_halves.h"
 #include "lapack/lu/lu_strip.h"
 #include "support/blas.h"
+#include "support/guarded_allocator.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"
 #include "support/threads.h"
+#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {
@@ -20,19 +22,16 @@ template <class T>
 class LuInHalves : public testing::Test {};
 TYPED_TEST_SUITE(LuInHalves, Precisions);
 
-/// The work of a team of plain threads. Returns the leader's result.
+/// The work of a team of plain threads, whose members wait for each other.
 template <class T>
 int OnMembers(int members, const LuPanel<T>& panel) {
-  const auto candidates = AllocateCandidates<T>(members);
+  const auto shares = AllocateLuShares<T>(members);
   TeamBarrierArea barrier;
   BarrierInit(&barrier, members);
-  int info = 0;
   OnThreads(members, [&](int rank) {
-    const Team team = {&barrier, members, rank};
-    const int result = FactorOnTeam(panel, team, candidates.get());
-    if (rank == 0) info = result;
+    FactorInHalves(panel, Steps(Team{&barrier, members, rank}), shares.get());
   });
-  return info;
+  return FirstZeroOnDiagonal(panel.Pivots(), panel.a, panel.lda);
 }
 
 /// One thread, which has several ways.
@@ -129,6 +128,26 @@ TYPED_TEST(LuInHalves, GivesTheReferenceFactorsOfAnyShape) {
   }
 }
 
+/// On a busy machine one of them may get no core before the others are done.
+TYPED_TEST(LuInHalves, WaitsForNoMember) {
+  using T = TypeParam;
+  constexpr int kMembers = 3;
+  const TestMatrix<T> a = RandomMatrix<T>(300, 110, 300);
+  const auto shares = AllocateLuShares<T>(kMembers);
+  for (const int late : {0, 2}) {
+    Factored<T> team(a);
+    SharedSteps steps(kMembers);
+    const auto work = [&](int member) {
+      SharedSteps::Member next = steps.For(member, kMembers);
+      FactorInHalves(team.Panel(), Steps(next, kMembers), shares.get());
+    };
+    OnThreads(kMembers - 1, [&](int rank) { work(rank + (rank >= late)); });
+    work(late);
+    team.info = 0;
+    ExpectSame(ByReference(a), team);
+  }
+}
+
 TYPED_TEST(LuInHalves, TakesTheFirstOfEqualPivots) {
   using T = TypeParam;
   for (const int n : {2, 4, 8, 16, 32, 64, 128}) {
@@ -162,6 +181,19 @@ TYPED_TEST(LuInHalves, TellsTheFirstColumnWithoutPivotAndGoesOn) {
         EXPECT_LE(Residual(a, team), 10 + n);
       }
     }
+  }
+}
+
+/// No element of such columns is as large as another one.
+TYPED_TEST(LuInHalves, LooksForNoPivotBehindColumnsOfNaN) {
+  using T = TypeParam;
+  constexpr int kRows = 61, kColumns = 3;
+  for (const int members : {1, 2}) {
+    const T nan = std::numeric_limits<Real<T>>::quiet_NaN();
+    std::vector<T, GuardedAllocator<T>> a(kRows * kColumns, nan);
+    std::vector<int> ipiv(kColumns);
+    EXPECT_EQ(OnMembers<T>(members, {kRows, kColumns, a.data(), kRows, ipiv.data()}), 0);
+    EXPECT_EQ(ipiv, (std::vector{1, 2, 3}));
   }
 }
 
@@ -201,18 +233,14 @@ TEST(LuStrip, ReachesTheLastOfAllRowsThatIntCounts) {
   const FarMatrix<float> far(2);  // of which one column is as long as can be
   float* const a = far.Data();
   for (int i = 1; i <= 100; ++i) a[kLast - i] = i == 1 ? 4 : 1;
-  int pivots[2] = {};
-  const auto candidates = AllocateCandidates<float>(2);
-  TeamBarrierArea barrier;
-  BarrierInit(&barrier, 2);
-  OnThreads(2, [&](int rank) {  // nobody has the rows between
-    const Range mine = rank == 0 ? Range{0, 16} : Range{kLast - 100, kLast};
-    const Team team = {&barrier, 2, rank};
-    const LuPanel<float> strip = {kLast, 1, a, kLast, &pivots[rank]};
-    EXPECT_EQ(FactorStrip(strip, mine, team, candidates.get()), 0);
-  });
-  EXPECT_EQ(pivots[0], kLast);
-  EXPECT_EQ(pivots[1], kLast);
+  int pivot = 0;
+  const auto shares = AllocateLuShares<float>(2);
+  const LuStrip<float> strip({kLast, 1, a, kLast, &pivot}, {0, 1}, 2, shares.get());
+  for (const int step : {0, 1}) {  // nobody has the rows between
+    strip.Do(step, 0, {0, 16});
+    strip.Do(step, 1, {kLast - 100, kLast});
+  }
+  EXPECT_EQ(pivot, kLast);
   EXPECT_EQ(a[0], 4);
   EXPECT_EQ(a[kLast - 1], 0);
   EXPECT_EQ(a[kLast - 2], 0.25);

@@ -120,6 +120,7 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   const GetrfPlan plan = {LuWay::ByBlocks, {2}, 30, true};
   const std::vector<std::string> faults = {"memory allocation error for work arrays",
                                            "dag initialization failed",
+                                           "memory allocation error for array of barriers",
                                            "memory allocation error for array of barriers"};
   for (std::size_t i = 0; i <= faults.size(); ++i) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
@@ -185,6 +186,18 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
     EXPECT_EQ(probes::StopFailing(), 0) << n << ": allocations";
     EXPECT_EQ(probes::TakeRegions(), 0) << n << ": regions";
   }
+}
+
+/// The square part is factored first. Beside a busy program the end of each region takes long.
+TYPED_TEST(Lu, GetrfTakesWideMatricesInOneRegion) {
+  const probes::Threads scope(4);
+  const TestMatrix<TypeParam> a = MatrixWithClearPivots<TypeParam>(400, 1000);
+  probes::TakeRegions();
+  CheckFactors<TypeParam>(a, [](const LuPanel<TypeParam>& matrix) {
+    const int info = CallGetrf(matrix);
+    EXPECT_EQ(probes::TakeRegions(), 1);
+    return info;
+  });
 }
 
 TYPED_TEST(Lu, GetrfTakesLargeMatricesOnOneThread) {

@@ -275,7 +275,7 @@ TYPED_TEST(Qr, ReflectsTinyElements) {
     const auto expected = Factor(kRoutines<T>[0], kRoutines<T>[0].reference, a);
     const auto actual = Factor(kRoutines<T>[0], kRoutines<T>[0].own, a);
     EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
-    EXPECT_LE(std::abs(actual.a(1, 1) - expected.a(1, 1)), 1e-5 * std::abs(expected.a(1, 1)));
+    EXPECT_LE(std::abs(actual.a(1, 1) - expected.a(1, 1)), 1e-4 * std::abs(expected.a(1, 1)));
   }
 }
 

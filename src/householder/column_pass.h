@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "frame/units.h"
 #include "threads/threads.h"
 #include "vectors/products.h"
 
@@ -15,6 +16,10 @@ namespace qlapack {
 template <class T>
 inline constexpr int kPassWidth = kPartsApart<T> == 2 ? 4 : 8;
 
+/// The elements of the whole vectors that hold so many.
+template <class T>
+inline constexpr int kPassRoom = RoundUp(kPassWidth<T>, kElements<T>);
+
 /// A reflector as one pass applies it: its column, (alpha, x) from the diagonal on, becomes (beta,
 /// scale x). With v = (1, scale x), each column behind it becomes a(j) + factors[j] v.
 template <class T>
@@ -23,13 +28,6 @@ struct PassReflector {
   T scale;
   T factors[kPassWidth<T>];
 };
-
-/// The numbers 0, 1, ... of a vector's elements, in each of their parts.
-template <class T>
-Wide<Real<T>> ElementNumbers() {
-  return [&]<int... I>(std::integer_sequence<int, I...>) { return Wide<Real<T>>{I / kParts<T>...}; }
-  (std::make_integer_sequence<int, kLanes<Real<T>>>());
-}
 
 /// Applies the reflector of column Next - 1 of `Count`, if there is one. Then adds products[j] =
 /// a(j)^H x for the column x = a(Next) below its diagonal, as it is by then, if there is one. Rows
@@ -51,7 +49,7 @@ template <class T, int Count, int Next>
   constexpr int kWork = kParts<T> * (Count + (hasReflector ? Count - Next + 1 : 0));
   constexpr int kTurns = !hasX || kWork > 10 || kVectorBytes == 32 ? 1 : kWork > 5 ? 2 : 4;
   Products sums[kTurns];
-  const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Wide<R> below) {
+  const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Indices<T> below) {
     // `below` tells how far the rows lie below the diagonal.
     Addend<T> v(Wide<R>{});
     if constexpr (hasReflector) {
@@ -89,15 +87,15 @@ template <class T, int Count, int Next>
   };
   std::int64_t i = rows.begin;
   for (; i <= diagonal && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Broadcast(R(i - diagonal)));
+    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Index<T>(i - diagonal));
   }
   for (; i + kTurns * kElements<T> <= rows.end; i += kTurns * kElements<T>) {
     Unroll<kTurns>([&](auto turn) {
-      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Wide<R>{});
+      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Indices<T>{});
     });
   }
   for (; kTurns > 1 && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::false_type(), Wide<R>{});
+    addRows(a + i, sums[0], std::false_type(), Indices<T>{});
   }
   if constexpr (hasX) {
     Unroll<kTurns - 1>([&](auto turn) { sums[0].Add(sums[turn + 1]); });

@@ -1,8 +1,10 @@
 #include "householder/few_reflectors.h"
 
 #include <array>
+#include <cstdint>
 #include <utility>
 
+#include "threads/threads.h"
 #include "vectors/products.h"
 #include "vectors/vector_tile.h"
 
@@ -22,7 +24,8 @@ struct Columns {
   operator Columns<const T>() const { return {first, next}; }
 };
 
-/// Columns as they are seen. Those of an adjoint view lie in rows: they are copied.
+/// Columns as they are seen. Those of an adjoint view lie in rows: they are copied, if there may be
+/// any. Without them, a small call is over before it would have touched the room for copies.
 template <class T, int Most>
 class SeenColumns {
   using Element = std::remove_const_t<T>;
@@ -32,25 +35,18 @@ class SeenColumns {
 
   /// Where they are, or will be.
   Columns<T> Place() {
-    return !a_.isAdjoint ? Columns<T>{a_.data, a_.ld} : Columns<T>{Copy(), kFewRows};
+    return !IsCopied() ? Columns<T>{a_.data, a_.ld} : Columns<T>{Copy(), kFewRows};
   }
   Columns<T> Read() {
-    if (a_.isAdjoint) CopyRows();
+    if (IsCopied()) CopyRows();
     return Place();
   }
   void Write() {
-    if (a_.isAdjoint) WriteRows();
+    if (IsCopied()) WriteRows();
   }
 
  private:
-  [[gnu::noinline]] void CopyRows() {
-    if (a_.columns == 1) {
-      for (int i = 0; i < a_.rows; ++i) Copy()[i] = a_.data[i * std::int64_t{a_.ld}];
-    } else {
-      TransposeBlock<Element, kVectorBytes>(a_.columns, a_.rows, a_.data, a_.ld, Copy(), kFewRows);
-    }
-    Conjugate();
-  }
+  void CopyRows() { CopyFew<Element>(a_, Copy(), kFewRows); }
   [[gnu::noinline]] void WriteRows() {
     Conjugate();
     if (a_.columns == 1) {
@@ -60,6 +56,7 @@ class SeenColumns {
     }
   }
 
+  bool IsCopied() const { return Most > 0 && a_.isAdjoint; }
   Element* Copy() { return reinterpret_cast<Element*>(copy_); }
   void Conjugate() {
     if constexpr (kIsComplex<Element>) {
@@ -74,6 +71,21 @@ class SeenColumns {
   alignas(64) unsigned char copy_[Most * kFewRows * sizeof(T)];
 };
 
+/// Two rows side by side become columns.
+template <class T>
+void SeparatePairs(int count, const T* pairs, T* first, T* second) {
+  int i = 0;
+  for (; i + kElements<T> <= count; i += kElements<T>) {
+    const Wide<Real<T>> x = LoadElements(pairs + 2 * i);
+    const Wide<Real<T>> y = LoadElements(pairs + 2 * i + kElements<T>);
+    const auto pick = [](int lane) { return lane + lane / kParts<T> * kParts<T>; };
+    StoreElements(first + i, Shuffle<Real<T>>(x, y, pick));
+    StoreElements(second + i,
+                  Shuffle<Real<T>>(x, y, [=](int lane) { return pick(lane) + kParts<T>; }));
+  }
+  for (; i < count; ++i) first[i] = pairs[2 * i], second[i] = pairs[2 * i + 1];
+}
+
 /// x itself, which the compiler then doesn't load again for each product.
 template <class R>
 Wide<R> InRegister(Wide<R> x) {
@@ -83,12 +95,32 @@ Wide<R> InRegister(Wide<R> x) {
   return x;
 }
 
-/// Calls work(i) for whole vectors of rows, and work(i, count) for the rest.
+template <class T>
+Wide<Real<T>> LoadRows(const T* from) {
+  return LoadInHalves(reinterpret_cast<const Real<T>*>(from));
+}
+template <class T>
+Wide<Real<T>> LoadRows(const T* from, int count) {
+  return LoadElements(from, count);
+}
+
+/// Calls work(i) for whole vectors of rows, and work(i, count) for the `first` ones, fewer than
+/// these take, and for the rest.
 template <class T, class Work>
-[[gnu::always_inline]] inline void ForVectors(std::int64_t rows, Work work) {
-  std::int64_t i = 0;
+[[gnu::always_inline]] inline void ForVectors(std::int64_t first, std::int64_t rows, Work work) {
+  std::int64_t i = first;
   for (; i + kElements<T> <= rows; i += kElements<T>) work(i);
-  if (i < rows) work(i, static_cast<int>(rows - i));
+  for (const Range end : {Range{0, first}, Range{i, rows}}) {
+    if (end.Count() > 0) work(end.begin, static_cast<int>(end.Count()));
+  }
+}
+
+/// The rows before the first one from which on vectors of a column fill lines of the cache: others
+/// take much longer to write.
+template <class T>
+std::int64_t RowsBeforeLine(std::int64_t rows, const T* column) {
+  const std::int64_t before = -(reinterpret_cast<std::uintptr_t>(column) / sizeof(T)) % kElements<T>;
+  return rows < 16 * kElements<T> ? 0 : before;
 }
 
 /// The products v(i)^H v(j) for i < j, column by column, if they are wanted; then v(i)^H c(j).
@@ -99,10 +131,10 @@ template <class T, int Reflectors, int Others, bool Couples>
   using Products = DotProducts<T, std::max(1, kPairs + Reflectors * Others)>;
   Products sums;
   ForVectors<T>(
-      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      0, rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto j) __attribute__((always_inline)) {
-          x[j] = InRegister<Real<T>>(LoadElements(v.first + i + j * v.next, count...));
+          x[j] = InRegister<Real<T>>(LoadRows(v.first + i + j * v.next, count...));
           if constexpr (Couples) {
             const typename Products::Partner partner(x[j]);
             Unroll<j>([&](auto k) __attribute__((always_inline)) {
@@ -112,7 +144,7 @@ template <class T, int Reflectors, int Others, bool Couples>
         });
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           const typename Products::Partner partner(
-              LoadElements(c.first + i + j * c.next, count...));
+              LoadRows(c.first + i + j * c.next, count...));
           Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
             sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
           });
@@ -130,15 +162,16 @@ template <class T, int Reflectors, int Others, bool IsFresh>
   }
   (std::make_integer_sequence<int, Reflectors * Others>());
   ForVectors<T>(
-      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      RowsBeforeLine(rows, c.first), rows,
+      [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
-          x[k] = LoadElements(v.first + i + k * v.next, count...);
+          x[k] = LoadRows(v.first + i + k * v.next, count...);
         });
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
           T* const to = c.first + i + j * c.next;
           SumOfMultiples<T> sum;
-          if constexpr (!IsFresh) sum = SumOfMultiples<T>(LoadElements(to, count...));
+          if constexpr (!IsFresh) sum = SumOfMultiples<T>(LoadRows(to, count...));
           Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
             sum.Add(x[k], factors[j * Reflectors + k]);
           });
@@ -173,8 +206,6 @@ struct Tiles {
 template <class T>
 constexpr auto kTiles = Tiles<T>::All(std::make_integer_sequence<int, kFewReflectors>());
 
-}  // namespace
-
 /// Calls work(first, count) for as many columns at a time as are copied.
 template <class Work>
 void ForColumns(int columns, Work work) {
@@ -182,18 +213,11 @@ void ForColumns(int columns, Work work) {
 }
 
 /// The first columns also give those of the reflectors with each other.
-template <class T>
-void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
-                      const View<T>& w) {
+template <bool CopiesV, bool CopiesC, class T>
+[[gnu::noinline]] void AddProducts(const View<const T>& v, const View<const T>& c, const View<T>& s,
+                                   const View<T>& w) {
   const int k = v.columns;
-  if (v.rows > kRowsOfSum) {
-    for (std::int64_t i = 0; i < v.rows; i += kRowsOfSum) {
-      const int rows = std::min<std::int64_t>(kRowsOfSum, v.rows - i);
-      AddProductsOfFew(v.Block(i, 0, rows, k), c.Block(i, 0, rows, c.columns), s, w);
-    }
-    return;
-  }
-  SeenColumns<const T, kFewReflectors> ofV(v);
+  SeenColumns<const T, CopiesV ? kFewReflectors : 0> ofV(v);
   const Columns<const T> reflectors = ofV.Read();
   alignas(64) T products[kFewReflectors * (kFewReflectors + kTile)];
   const auto couple = [&](int count, const Columns<const T>& others) {
@@ -207,7 +231,7 @@ void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s
   if (c.columns == 0) couple(0, {});
   ForColumns(c.columns, [&](int first, int columns) {
     const View<const T> some = c.Block(0, first, c.rows, columns);
-    SeenColumns<const T, kFewColumns> ofC(some);
+    SeenColumns<const T, CopiesC ? kFewColumns : 0> ofC(some);
     const Columns<const T> others = ofC.Read();
     for (int j = 0; j < columns; j += kTile) {
       const int count = std::min(kTile, columns - j);
@@ -224,14 +248,15 @@ void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s
   });
 }
 
-template <class T>
-void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
-  SeenColumns<const T, kFewReflectors> ofV(v);
+template <bool CopiesV, bool CopiesC, class T>
+[[gnu::noinline]] void Subtract(const View<const T>& v, const View<const T>& y, const View<T>& c,
+                                bool isFresh) {
+  SeenColumns<const T, CopiesV ? kFewReflectors : 0> ofV(v);
   const Columns<const T> reflectors = ofV.Read();
   const int tile = isFresh ? kFewReflectors : kTile;
   ForColumns(c.columns, [&](int first, int columns) {
     const View<T> some = c.Block(0, first, c.rows, columns);
-    SeenColumns<T, kFewColumns> ofC(some);
+    SeenColumns<T, CopiesC ? kFewColumns : 0> ofC(some);
     const Columns<T> others = isFresh ? ofC.Place() : ofC.Read();
     for (int j = 0; j < columns; j += tile) {
       const int count = std::min(tile, columns - j);
@@ -243,10 +268,62 @@ void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, boo
   });
 }
 
+/// What make(ofV, ofC) gives for each, by whether V and C are copied.
+template <class Make>
+constexpr auto ForCopies(Make make) {
+  constexpr std::false_type no;
+  constexpr std::true_type yes;
+  return std::array{std::array{make(no, no), make(no, yes)},
+                    std::array{make(yes, no), make(yes, yes)}};
+}
+
+}  // namespace
+
+template <class T>
+void CopyFew(const Operand<T>& a, T* copy, int ld) {
+  const auto [data, rows, columns, lda, isAdjoint, packed] = a;
+  if (columns == 1 && lda == 1) {
+    std::copy_n(data, rows, copy);
+  } else if (columns == 1) {
+    for (int i = 0; i < rows; ++i) copy[i] = data[i * std::int64_t{lda}];
+  } else if (columns == 2 && lda == 2) {
+    SeparatePairs(rows, data, copy, copy + ld);
+  } else if (columns == 3 && rows > 4) {
+    // Four take less time. Behind the third element is that of the next row, or nothing's.
+    TransposeBlock<T, kVectorBytes>(4, rows - 1, data, lda, copy, ld);
+    for (int j = 0; j < 3; ++j) copy[rows - 1 + j * ld] = data[j + (rows - 1) * std::int64_t{lda}];
+  } else {
+    TransposeBlock<T, kVectorBytes>(columns, rows, data, lda, copy, ld);
+  }
+  if constexpr (kIsComplex<T>) {
+    for (int j = 0; j < columns; ++j) {
+      for (int i = 0; i < rows; i += kElements<T>) {
+        T* const elements = copy + i + j * ld;
+        StoreElements(elements, Conjugated<T>(LoadElements(elements)));
+      }
+    }
+  }
+}
+
+template <class T>
+void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s,
+                      const View<T>& w) {
+  static constexpr auto kEach =
+      ForCopies([](auto ofV, auto ofC) { return &AddProducts<ofV, ofC, T>; });
+  kEach[v.isAdjoint][c.isAdjoint](v, c, s, w);
+}
+
+template <class T>
+void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
+  static constexpr auto kEach = ForCopies([](auto ofV, auto ofC) { return &Subtract<ofV, ofC, T>; });
+  kEach[v.isAdjoint][c.isAdjoint](v, y, c, isFresh);
+}
+
 #define QLAPACK_DEFINE(letter, T)                                                            \
   template void AddProductsOfFew(const View<const T>&, const View<const T>&, const View<T>&, \
                                  const View<T>&);                                            \
-  template void SubtractFew(const View<const T>&, const View<const T>&, const View<T>&, bool);
+  template void SubtractFew(const View<const T>&, const View<const T>&, const View<T>&, bool); \
+  template void CopyFew(const View<const T>&, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

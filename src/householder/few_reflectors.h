@@ -23,4 +23,9 @@ void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s
 template <class T>
 void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh = false);
 
+/// Copies a few columns that lie in rows, as those of an adjoint view do, to where they have room
+/// for whole vectors, and for a fourth one beside three.
+template <class T>
+void CopyFew(const Operand<T>& a, T* copy, int ld);
+
 }  // namespace qlapack

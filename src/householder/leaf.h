@@ -5,21 +5,29 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "frame/units.h"
 #include "householder/column_pass.h"
+#include "householder/leaf_pass.h"
 
 namespace qlapack {
 
-/// H = H(1) H(2) ... = I - V T V^H, made column by column.
+/// A sum of squares that is smaller may have lost some of its terms.
+template <class R>
+bool IsTiny(R sumOfSquares) {
+  using Limits = std::numeric_limits<R>;
+  return sumOfSquares < Limits::min() / Limits::epsilon() / Limits::epsilon();
+}
+
+/// H = H(1) H(2) ... = I - V T V^H, made column by column or at once.
 template <class T>
 class Leaf {
   using R = Real<T>;
 
  public:
   static constexpr int kWidth = kPassWidth<T>;
-  /// The elements of the whole vectors that hold so many.
-  static constexpr int kRoom = RoundUp(kWidth, kElements<T>);
+  static constexpr int kRoom = kPassRoom<T>;
 
   /// Only the reflectors that will be applied to other columns need T.
   void Begin(bool needsT) {
@@ -54,6 +62,53 @@ class Leaf {
     }
     if (needsT_) CoupleInT(i, tau, couplings);
     return tau;
+  }
+
+  /// Makes the reflectors of all columns, and what becomes of the square. Each takes its part from
+  /// the products of the columns behind it. Returns false where too little would be left of a
+  /// column for its products to be exact: then the sums are useless, and the columns have to be
+  /// factored one after the other.
+  bool MakeReflectors(int count, LeafSums<T>& sums, LeafReflectors<T>& reflectors, T* tau) {
+    auto& [products, square] = sums;
+    R sizes[kWidth];
+    for (int j = 0; j < count; ++j) {
+      sizes[j] = std::real(products[j][j]);
+      for (int k = 0; k < j; ++k) products[k][j] = Conj(products[j][k]);
+    }
+    for (int i = 0; i < count; ++i) {
+      // The products a(j)^H x with the elements of column i below its diagonal.
+      Row ofX;
+      std::copy_n(products[i], kRoom, ofX);
+      for (int r = i + 1; r < count; ++r) AddMultiple<true>(square[r][i], square[r], ofX);
+      const R size = std::real(ofX[i]);
+      if (IsTiny(size) || !(size + std::norm(square[i][i]) >= sizes[i] / 4)) return false;
+
+      PassReflector<T> reflector;
+      tau[i] = MakeReflector(i, count, true, ofX, square[i], reflector);
+      const T scale = reflector.scale;
+      Row factors = {};
+      std::copy(reflector.factors + i + 1, reflector.factors + count, factors + i + 1);
+      reflectors.scales[i] = scale;
+      std::copy_n(factors, kWidth, reflectors.factors[i]);
+
+      AddMultiple(1, factors, square[i]);
+      square[i][i] = reflector.beta;
+      for (int r = i + 1; r < count; ++r) {
+        const T v = square[r][i] * scale;
+        AddMultiple(v, factors, square[r]);
+        square[r][i] = v;
+      }
+
+      Row ofV = {};  // a(j)^H v without the square
+      AddMultiple(scale, products[i], ofV);
+      ofV[i] *= Conj(scale);
+      for (int l = i + 1; l < count; ++l) {
+        products[l][i] *= Conj(scale);
+        AddMultiple(factors[l], ofV, products[l]);
+        AddMultiple<true>(products[l][i], factors, products[l]);
+      }
+    }
+    return true;
   }
 
   /// Where the vector of V is that begins with V(i,j): those of the same rows lie side by side.
@@ -92,6 +147,18 @@ class Leaf {
   }
 
  private:
+  using Row = T alignas(64)[kRoom];
+
+  /// y := y + factor x, or that of the conjugate.
+  template <bool IsConjugate = false>
+  [[gnu::always_inline]] static void AddMultiple(T factor, const T* x, T* y) {
+    for (int i = 0; i < kRoom; i += kElements<T>) {
+      const Wide<R> elements = LoadElements(x + i);
+      const Addend<T> addend(IsConjugate ? Conjugated<T>(elements) : elements);
+      StoreElements(y + i, addend.AddTo(LoadElements(y + i), Factor<T>(factor)));
+    }
+  }
+
   /// C := C + V Z.
   template <int Others>
   [[gnu::always_inline]] static void AddProduct(std::int64_t rows, const T* v, const T* z, T* c,
@@ -133,7 +200,7 @@ class Leaf {
       for (int l = 0; l < i; ++l) {
         sum = Addend<T>(t_[l] + part).AddTo(sum, Factor<T>(couplings[l]));
       }
-      const Wide<R> place = ElementNumbers<T>() + Broadcast(R(part - i));
+      const Indices<T> place = ElementNumbers<T>() + Index<T>(part - i);
       StoreElements(t_[i] + part,
                     place == 0 ? AllElements<T>(tau) : Addend<T>(sum).Times(Factor<T>(-tau)));
     }

@@ -37,22 +37,11 @@ bool IsModerate(R size) {
   constexpr R kLargest = std::is_same_v<R, float> ? 0x1p48 : 0x1p496;
   return size >= 1 / kLargest && size <= kLargest;
 }
-/// A sum of squares that is smaller may have lost some of them.
-template <class R>
-constexpr R kLeastSquare = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon() /
-                           std::numeric_limits<R>::epsilon();
-
 /// The power of two that brings a number near 1. Its inverse is one, too.
 template <class R>
 R Equalizer(R size) {
   constexpr int kMost = std::numeric_limits<R>::max_exponent - 2;
   return std::ldexp(R(1), std::clamp(-std::ilogb(size), -kMost, kMost));
-}
-
-/// Whether a sum of squares may have lost some of its terms.
-template <class R>
-bool IsTiny(R sumOfSquares) {
-  return sumOfSquares < kLeastSquare<R>;
 }
 
 }  // namespace
@@ -155,6 +144,39 @@ class PanelShare {
 
   const T* ColumnOfT(int j) const { return leaf_.ColumnOfT(j); }
 
+  // ---- all columns of a leaf at once ---------------------------------------------------------
+
+  static constexpr int kLeafSums = sizeof(LeafSums<T>) / sizeof(T);
+
+  /// What they follow from.
+  void MultiplyLeaf(int first, int count, T* message) const {
+    constexpr int kProducts = kLeafWidth * kLeafRoom;
+    rows_.AddUp(first + count, kProducts, message, [&](const RowPiece<T>& rows, T* sums) {
+      std::fill_n(sums, kProducts, T(0));
+      kMultiplyLeaf<T>[count - 1](first + count - 1 - rows.begin, rows.Count(), rows.At(first),
+                                  rows.ld, reinterpret_cast<T(*)[kLeafRoom]>(sums));
+    });
+    std::fill_n(message + kProducts, kProducts, T(0));
+    if (hasR_) {
+      ForSquare(first, count,
+                [&](int i, int j, T& x) { message[kProducts + i * kLeafRoom + j] = x; });
+    }
+  }
+
+  /// Returns false, with nothing done, if they have to be factored one by one.
+  bool ReflectLeaf(int first, int count, const T* message, T* tau) {
+    LeafSums<T> sums;
+    std::copy_n(message, kLeafSums, &sums.products[0][0]);
+    LeafReflectors<T> reflectors;
+    if (!leaf_.MakeReflectors(count, sums, reflectors, tau)) return false;
+    rows_.ForPieces(first + count, [&](const RowPiece<T>& rows) {
+      kReflectLeaf<T>[count - 1](reflectors, first + count - 1 - rows.begin, rows.Count(),
+                                 rows.At(first), rows.ld);
+    });
+    if (hasR_) ForSquare(first, count, [&](int i, int j, T& x) { x = sums.square[i][j]; });
+    return true;
+  }
+
   // ---- the columns C behind a leaf -----------------------------------------------------------
 
   /// W := V^H C
@@ -180,6 +202,13 @@ class PanelShare {
   }
 
  private:
+  template <class Work>
+  void ForSquare(int first, int count, Work work) const {
+    for (int j = 0; j < count; ++j) {
+      for (int i = 0; i < count; ++i) work(i, j, *rows_.At(first + i, first + j));
+    }
+  }
+
   static std::int64_t RoomForV(std::int64_t rows) {
     return kLeafWidth * std::min<std::int64_t>(RoundUp(rows, kElements<T>), kPlaces * kRowsAtOnce);
   }
@@ -197,7 +226,7 @@ class PanelShare {
       const std::int64_t diagonal = j < count ? first + j - rows.begin : rows.end;
       std::int64_t i = 0;
       for (; i <= diagonal && i < rows.Count(); i += kElements<T>) {
-        const Wide<R> below = ElementNumbers<T>() + Broadcast(R(i - diagonal));
+        const Indices<T> below = ElementNumbers<T>() + Index<T>(i - diagonal);
         StoreElements(v + Leaf<T>::PlaceInV(i, j), below > 0    ? LoadElements(from + i)
                                                    : below == 0 ? AllElements<T>(1)
                                                                 : Wide<R>{});
@@ -267,18 +296,21 @@ void SharedPanel<T>::Begin(int share, const View<T>& rows, std::int64_t first) c
   const View<T> a = {rows.data - first, rows.rows, rows.columns, rows.ld};
   new (&At(share)) PanelShare<T>(a, {first, first + rows.rows}, rows_, share == 0, room);
   for (int j = 0; j < columns_; ++j) Part(share, round_)[j] = At(share).LargestPart(j);
-  if (share == 0) std::fill_n(marks_, columns_, T(0));
+  if (share == 0) std::fill_n(marks_, 2 * columns_, T(0));
 }
 
 template <class T>
 template <class Steps>
 void SharedPanel<T>::FactorBySteps(Steps&& next) {
+  const Activity factoring(activity::kPanel);
   round_ ^= 1;
-  Together(next, [&](int share) { EqualizeColumns(share); });
+  Together(next, [&](int share) {
+    EqualizeColumns(share);
+    BeginLeaf(share, 0);
+  });
   for (int first = 0; first < reflectors_; first += Leaf<T>::kWidth) {
-    const int count = std::min(Leaf<T>::kWidth, reflectors_ - first);
-    FactorLeaf(next, first, count);
-    ApplyToRight(next, first, count);
+    FactorLeaf(next, first);
+    ApplyToRight(next, first);
   }
   Together(next, [&](int share) { At(share).Finish(columns_, reflectors_); });
 }
@@ -295,34 +327,73 @@ void SharedPanel<T>::Together(Steps& next, const Work& work) {
 
 /// Column by column. One pass over all of them applies a reflector and gives what the next one
 /// follows from.
+/// Makes the products that the first reflectors follow from.
 template <class T>
-template <class Steps>
-void SharedPanel<T>::FactorLeaf(Steps& next, int first, int count) {
-  for (int i = 0; i <= count; ++i) {
-    const auto pass = [&](int share) { PassOverLeaf(share, first, count, i); };
-    Together(next, pass);
-    if (i > 0 && marks_[first + i - 1] != T(0)) Together(next, pass);
+void SharedPanel<T>::BeginLeaf(int share, int first) const {
+  if (first >= reflectors_) return;
+  PanelShare<T>& its = At(share);
+  const int count = WidthOfLeaf(first);
+  its.BeginLeaf(first + count < columns_ || t_ != nullptr);
+  if (IsFactoredAtOnce(first)) {
+    its.MultiplyLeaf(first, count, Part(share, round_));
+  } else {
+    its.Pass(first, count, 0, Part(share, round_));
   }
 }
 
 template <class T>
-[[gnu::flatten]] void SharedPanel<T>::PassOverLeaf(int share, int first, int count, int i) const {
-  PanelShare<T>& its = At(share);
-  const bool isLast = first + count == columns_;
-  if (i == 0) its.BeginLeaf(!isLast || t_ != nullptr);
-  if (i > 0) {
-    T tau;
-    const bool isMade =
-        its.MakeReflector(first, count, i - 1, Totals(share, PanelShare<T>::kMessage), tau);
-    if (!isMade) {
-      if (share == 0) marks_[first + i - 1] = 1;
-      return its.Pass(first, count, i - 1, Part(share, round_));
-    }
-    if (share == 0) tau_[first + i - 1] = tau;
+template <class Steps>
+void SharedPanel<T>::FactorLeaf(Steps& next, int first) {
+  if (IsFactoredAtOnce(first)) {
+    Together(next, [&](int share) { PassAtOnce(share, first); });
+    if (MarkOfLeaf(first) == T(0)) return;
   }
+  for (int i = 1; i <= WidthOfLeaf(first); ++i) {
+    const auto pass = [&](int share) { PassOverLeaf(share, first, i); };
+    Together(next, pass);
+    if (marks_[first + i - 1] != T(0)) Together(next, pass);
+  }
+}
+
+template <class T>
+void SharedPanel<T>::PassAtOnce(int share, int first) const {
+  PanelShare<T>& its = At(share);
+  const int count = WidthOfLeaf(first);
+  T tau[Leaf<T>::kWidth];
+  if (its.ReflectLeaf(first, count, Totals(share, PanelShare<T>::kLeafSums), tau)) {
+    if (share == 0) std::copy_n(tau, count, tau_ + first);
+    FinishLeaf(share, first);
+  } else {
+    if (share == 0) MarkOfLeaf(first) = 1;
+    its.BeginLeaf(first + count < columns_ || t_ != nullptr);
+    its.Pass(first, count, 0, Part(share, round_));
+  }
+}
+
+/// Applies the reflector of column i - 1, and prepares that of column i.
+template <class T>
+[[gnu::flatten]] void SharedPanel<T>::PassOverLeaf(int share, int first, int i) const {
+  PanelShare<T>& its = At(share);
+  const int count = WidthOfLeaf(first);
+  T tau;
+  const bool isMade =
+      its.MakeReflector(first, count, i - 1, Totals(share, PanelShare<T>::kMessage), tau);
+  if (!isMade) {
+    if (share == 0) marks_[first + i - 1] = 1;
+    return its.Pass(first, count, i - 1, Part(share, round_));
+  }
+  if (share == 0) tau_[first + i - 1] = tau;
   if (i < count) return its.Pass(first, count, i, Part(share, round_));
   its.FinishLeaf(first, count);
-  if (!isLast) its.Multiply(first, count, ColumnsFrom(first + count), Part(share, round_));
+  FinishLeaf(share, first);
+}
+
+/// Multiplies V with the columns behind it.
+template <class T>
+void SharedPanel<T>::FinishLeaf(int share, int first) const {
+  PanelShare<T>& its = At(share);
+  const int count = WidthOfLeaf(first), end = first + count;
+  if (end < columns_) its.Multiply(first, count, ColumnsFrom(end), Part(share, round_));
   for (int j = 0; j < count && share == 0 && t_ != nullptr; ++j) {
     std::copy_n(its.ColumnOfT(j), count, t_ + first + (first + j) * std::int64_t{reflectors_});
   }
@@ -331,9 +402,10 @@ template <class T>
 /// C := C - V T^H V^H C for the columns C behind the leaf, whose first products are made.
 template <class T>
 template <class Steps>
-void SharedPanel<T>::ApplyToRight(Steps& next, int first, int count) {
-  for (int j = first + count; j < columns_; j += kColumnsAtOnce) {
-    if (j > first + count) {
+void SharedPanel<T>::ApplyToRight(Steps& next, int first) {
+  const int count = WidthOfLeaf(first), end = first + count;
+  for (int j = end; j < columns_; j += kColumnsAtOnce) {
+    if (j > end) {
       Together(next, [&](int share) {
         At(share).Multiply(first, count, ColumnsFrom(j), Part(share, round_));
       });
@@ -342,8 +414,22 @@ void SharedPanel<T>::ApplyToRight(Steps& next, int first, int count) {
       const Range columns = ColumnsFrom(j);
       const T* const w = Totals(share, columns.Count() * Leaf<T>::kRoom);
       At(share).Subtract(first, count, columns, w);
+      if (columns.end == columns_) BeginLeaf(share, end);
     });
   }
+}
+
+template <class T>
+int SharedPanel<T>::WidthOfLeaf(int first) const {
+  return std::min(Leaf<T>::kWidth, reflectors_ - first);
+}
+
+/// On few rows, a pass takes less time than what is done between the passes; so do the waits of
+/// several threads.
+template <class T>
+bool SharedPanel<T>::IsFactoredAtOnce(int first) const {
+  const int many = shares_ == 1 ? 4096 / sizeof(T) : 128;
+  return WidthOfLeaf(first) > 1 && rows_ - first >= many;
 }
 
 /// The next ones that a leaf is applied to.
@@ -435,7 +521,7 @@ int SharesOfRows(std::int64_t rows, int columns, int most) {
 /// In one function, the compiler sees that there is only one share.
 template <class T>
 [[gnu::flatten]] void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room) {
-  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, t, room, room + a.columns);
+  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, t, room, room + 2 * a.columns);
   panel.Begin(0, a, 0);
   panel.FactorAlone();
 }

@@ -33,7 +33,7 @@ class SharedPanel {
   /// The elements of work memory that it takes.
   static std::int64_t Room(std::int64_t rows, int columns, int shares);
 
-  /// `marks` are `columns` numbers that nothing else may use until all members have left. T, if
+  /// `marks` are 2 * `columns` numbers that nothing else may use until all members have left. T, if
   /// there is one, has its diagonal blocks written: those of the columns that are factored at once.
   SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* t, T* marks,
               T* room);
@@ -51,19 +51,25 @@ class SharedPanel {
   template <class Steps>
   void FactorBySteps(Steps&& next);
   template <class Steps>
-  void FactorLeaf(Steps& next, int first, int count);
+  void FactorLeaf(Steps& next, int first);
   template <class Steps>
-  void ApplyToRight(Steps& next, int first, int count);
+  void ApplyToRight(Steps& next, int first);
   template <class Steps, class Work>
   void Together(Steps& next, const Work& work);
 
-  void PassOverLeaf(int share, int first, int count, int i) const;
+  void BeginLeaf(int share, int first) const;
+  void PassAtOnce(int share, int first) const;
+  void PassOverLeaf(int share, int first, int i) const;
+  void FinishLeaf(int share, int first) const;
   void EqualizeColumns(int share) const;
 
   PanelShare<T>& At(int share) const;
   T* Part(int share, int round) const;
   const T* Totals(int share, int count) const;
   Range ColumnsFrom(int j) const;
+  int WidthOfLeaf(int first) const;
+  bool IsFactoredAtOnce(int first) const;
+  T& MarkOfLeaf(int first) const { return marks_[columns_ + first]; }
 
   const int shares_;
   const std::int64_t rows_;
@@ -81,7 +87,7 @@ template <class T>
 void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room);
 template <class T>
 std::int64_t RoomAlone(std::int64_t rows, int columns) {
-  return SharedPanel<T>::Room(rows, columns, 1) + columns;
+  return SharedPanel<T>::Room(rows, columns, 1) + 2 * columns;
 }
 
 /// A panel to factor, and where its factors go: Q = H(1) H(2) ... = I - V T V^H is made ready to be

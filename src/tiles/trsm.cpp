@@ -8,7 +8,7 @@
 #include "frame/buffer.h"
 #include "frame/units.h"
 #include "gemm/gemm.h"
-#include "threads/waiting_team.h"
+#include "threads/shared_steps.h"
 #include "tiles/substitution.h"
 #include "vectors/pieces.h"
 #include "vectors/row_group.h"
@@ -312,37 +312,46 @@ class Solver {
 
 /// So many right-hand sides are few: solving takes as long as reading A.
 constexpr int kFewColumns = 8;
+template <class T>
+bool IsNarrow(Op op, int nrhs) {
+  return nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);
+}
 
 /// A large system with few right-hand sides: it takes as long as reading A, in which a team is
-/// faster. Everyone solves for the next unknowns, and subtracts them from rows of its own.
+/// faster. In a step, every share solves for the next unknowns, and subtracts them from rows of its
+/// own. The first one keeps them until nobody reads what stands in their place.
 template <class T>
-void SolveTogether(int threads, const Substitution<T>& g, int n, int columns, T* b,
-                   std::int64_t ldb) {
+void SolveTogether(SharedSteps& steps, int shares, const Substitution<T>& g, int n, int columns,
+                   T* b, std::int64_t ldb) {
   constexpr int kStep = 128;
-  const auto solve = [&](const Team& team, T* found) {
-    Range known = {0, 0};
-    const auto copy = [&](const T* from, std::int64_t ldFrom, T* to, std::int64_t ldTo) {
-      for (int j = 0; j < columns; ++j)
-        std::copy_n(from + j * ldFrom, known.Count(), to + j * ldTo);
-    };
-    while (true) {
-      team.Wait();  // the next rows are up to date, and nobody reads those before
-      if (team.IsLeader()) copy(found, kStep, b + g.FirstRow(known), ldb);
-      if (known.end == n) return;
-      known = {known.end, std::min<std::int64_t>(known.end + kStep, n)};
-      copy(b + g.FirstRow(known), ldb, found, kStep);
-      T* const x = found - g.FirstRow(known);
-      g.Solve(known, columns, x, kStep);
-      const Range mine =
-          ShareInUnits(n - known.end, Substitution<T>::kBlock, team.members, team.rank);
-      for (int j = 0; j < columns; ++j) {
-        g.Subtract({known.end + mine.begin, known.end + mine.end}, known, x + j * kStep,
-                   b + j * ldb);
-      }
+  const auto copy = [=](Range rows, const T* from, std::int64_t ldFrom, T* to, std::int64_t ldTo) {
+    for (int j = 0; j < columns; ++j) std::copy_n(from + j * ldFrom, rows.Count(), to + j * ldTo);
+  };
+  const auto solve = [=](int share, Range known, T* found) {
+    if (known.Count() == 0) return;
+    copy(known, b + g.FirstRow(known), ldb, found, kStep);
+    T* const x = found - g.FirstRow(known);
+    g.Solve(known, columns, x, kStep);
+    const Range mine = ShareInUnits(n - known.end, Substitution<T>::kBlock, shares, share);
+    for (int j = 0; j < columns; ++j) {
+      g.Subtract({known.end + mine.begin, known.end + mine.end}, known, x + j * kStep, b + j * ldb);
     }
   };
-  OnWaitingTeam(threads, [&](const Team& team) {
-    OnStack<T>(kStep * columns, [&](T* found) { solve(team, found); });
+  const auto work = [&](SharedSteps::Member next, T* kept, T* own) {
+    Range known = {0, 0};
+    do {
+      const Range last = known;
+      known = {last.end, std::min<std::int64_t>(last.end + kStep, n)};
+      next([&](int share) {
+        if (share == 0) copy(last, kept, kStep, b + g.FirstRow(last), ldb);
+        solve(share, known, share == 0 ? kept : own);
+      });
+    } while (known.Count() > 0);
+  };
+  OnStack<T>(kStep * columns, [&](T* kept) {
+    OnWorkers(shares, [&](int member, int members) {
+      OnStack<T>(kStep * columns, [&](T* own) { work(steps.For(member, members), kept, own); });
+    });
   });
 }
 
@@ -361,17 +370,23 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 }
 
 template <class T>
-void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
-                     int lda, T* b, int ldb) {
+int ThreadsToSolve(Op op, int n, int nrhs) {
   constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
-  const bool isNarrow = nrhs <= kFewColumns && (!kIsComplex<T> || op != Op::Transpose);
-  const bool isShared = isNarrow ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
-  const int threads = isShared ? AskThreadBudget().threads : 1;
-  if (isNarrow && threads > 1) {
+  const bool isShared =
+      IsNarrow<T>(op, nrhs) ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
+  return isShared ? AskThreadBudget().threads : 1;
+}
+
+template <class T>
+void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
+                     int lda, T* b, int ldb) {
+  const int threads = ThreadsToSolve<T>(op, n, nrhs);
+  if (threads > 1 && IsNarrow<T>(op, nrhs)) {
     const Substitution<T> g(triangle, op != Op::None, diagonal, n, a, lda);
-    return SolveTogether(threads, g, n, nrhs, b, ldb);
+    SharedSteps steps(threads);
+    if (steps.IsAllocated()) return SolveTogether(steps, threads, g, n, nrhs, b, ldb);
   }
   OnWorkers(std::min(threads, nrhs), [&](int member, int members) {
     const Range mine = Share(nrhs, members, member);
@@ -382,6 +397,7 @@ void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrh
 
 #define QLAPACK_DEFINE(letter, T)                                                         \
   template void TileTrsm(Side, Triangle, Op, Diagonal, int, int, const T*, int, T*, int); \
+  template int ThreadsToSolve<T>(Op, int, int);                                           \
   template void SolveTriangular(Triangle, Op, Diagonal, int, int, const T*, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

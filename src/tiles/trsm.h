@@ -14,4 +14,8 @@ template <class T>
 void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrhs, const T* a,
                      int lda, T* b, int ldb);
 
+/// So many threads.
+template <class T>
+int ThreadsToSolve(Op op, int n, int nrhs);
+
 }  // namespace qlapack

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
+#include <utility>
 
 #include "vectors/simd.h"
 
@@ -18,6 +20,19 @@ inline constexpr int kParts = kIsComplex<T> ? 2 : 1;
 /// How many elements a vector holds.
 template <class T>
 inline constexpr int kElements = kLanes<Real<T>> / kParts<T>;
+
+/// An integer, or a mask, for each number of a vector.
+template <class T>
+using Index = std::conditional_t<sizeof(Real<T>) == 4, std::int32_t, std::int64_t>;
+template <class T>
+using Indices = Vector<Index<T>, sizeof(Wide<Real<T>>)>;
+
+/// 0, 1, ... in all parts of a vector's elements.
+template <class T>
+Indices<T> ElementNumbers() {
+  return []<int... I>(std::integer_sequence<int, I...>) { return Indices<T>{I / kParts<T>...}; }
+  (std::make_integer_sequence<int, kLanes<Real<T>>>());
+}
 
 template <class T>
 Wide<Real<T>> LoadElements(const T* from) {

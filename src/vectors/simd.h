@@ -73,6 +73,22 @@ Vector<R, Bytes> Load(const R* from) {
   return *reinterpret_cast<const typename VectorOf<R, Bytes>::Stored*>(from);
 }
 
+/// The same from columns that may be long and lie anywhere. Where a load of 64 bytes takes parts of
+/// two lines that aren't in a near cache, it has to wait twice as long as its halves.
+template <class R>
+Wide<R> LoadInHalves(const R* from) {
+  if constexpr (kVectorBytes < 64) {
+    return Load(from);
+  } else {
+    constexpr int kHalf = kVectorBytes / 2, kLanesOfHalf = kHalf / sizeof(R);
+    return [low = Load<R, kHalf>(from), high = Load<R, kHalf>(from + kLanesOfHalf)]<int... I>(
+               std::integer_sequence<int, I...>) {
+      return __builtin_shufflevector(low, high, I...);
+    }
+    (std::make_integer_sequence<int, kLanes<R>>());
+  }
+}
+
 template <class R, int Bytes = sizeof(Wide<R>)>
 void Store(R* to, Vector<R, Bytes> x) {
   *reinterpret_cast<typename VectorOf<R, Bytes>::Stored*>(to) = x;

@@ -10,13 +10,6 @@
 namespace qlapack {
 namespace {
 
-int ThreadsToCopy(int n) {
-  constexpr int kTooSmallToShare = 384;
-  if (n <= kTooSmallToShare && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
-  const int threads = OrvGetMaxThreads();
-  return n > kTooSmallToShare || n >= threads ? threads : 1;
-}
-
 /// Calls copy(count, inPacked, inFull) for every column of a triangle: so many elements lie one
 /// after the other, from these offsets on. A thread takes columns in pairs, one from each end:
 /// together they are as long as any other pair.
@@ -36,6 +29,13 @@ void ForEachColumn(const char* uplo, std::int64_t n, std::int64_t lda, Copy copy
 }
 
 }  // namespace
+
+int ThreadsToCopy(int n) {
+  constexpr int kTooSmallToShare = 384;
+  if (n <= kTooSmallToShare && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
+  const int threads = OrvGetMaxThreads();
+  return n > kTooSmallToShare || n >= threads ? threads : 1;
+}
 
 template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info) {

@@ -13,4 +13,7 @@ void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, in
 template <class T>
 void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, int* info);
 
+/// The threads that take part.
+int ThreadsToCopy(int n);
+
 }  // namespace qlapack

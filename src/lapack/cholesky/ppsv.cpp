@@ -9,6 +9,8 @@
 #include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrs.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {
@@ -23,11 +25,14 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   const int ld = RoundUpToOdd(*n, 128 / sizeof(T));
   WithRoom<T>(std::int64_t{ld} * *n, [&](T* full) {
     if (full == nullptr) return fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
-    int unused = 0;  // The conversions can't fail.
-    Tpttr(uplo, n, ap, full, &ld, &unused);
-    *info = lapack::Potrf(TriangleOf(uplo), *n, full, ld);
-    if (*info == 0) Potrs(uplo, n, nrhs, full, &ld, b, ldb, info);
-    Trttp(uplo, n, full, &ld, ap, &unused);
+    const bool isLarge = ThreadsToCopy(*n) > 1 || ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1;
+    InOneRegion(isLarge, [&] {
+      int unused = 0;  // The conversions can't fail.
+      Tpttr(uplo, n, ap, full, &ld, &unused);
+      *info = lapack::Potrf(TriangleOf(uplo), *n, full, ld);
+      if (*info == 0) Potrs(uplo, n, nrhs, full, &ld, b, ldb, info);
+      Trttp(uplo, n, full, &ld, ap, &unused);
+    });
   });
 }
 

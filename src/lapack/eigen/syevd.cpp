@@ -131,8 +131,8 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalVectors<T>& t,
 }  // namespace
 
 template <class T>
-void SolveByDivision(const SyevdArguments<T>& x, const Reduction& plan, T* work,
-                     std::int64_t lwork) {
+void SolveByDivideAndConquer(const SyevdArguments<T>& x, const Reduction& plan, T* work,
+                             std::int64_t lwork) {
   const std::int64_t n = *x.n;
   const bool wantsVectors = IsOneOf(x.jobz, "V");
   if (n <= kLargestLeaf) {  // there is nothing to divide
@@ -207,10 +207,10 @@ void Syevd(const SyevdArguments<T>& x) {
   const int smallestForSeveral = wantsVectors ? 200 : kLargestAlone<T> + 1;
   InOneRegion(n >= smallestForSeveral, [&] {
     if (own) {
-      SolveByDivision(x, plan, own.get(), best.work);
+      SolveByDivideAndConquer(x, plan, own.get(), best.work);
     } else {
       const bool isEnough = *x.lwork >= best.work;
-      SolveByDivision(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
+      SolveByDivideAndConquer(x, isEnough ? plan : Reduction{.stages = 1}, x.work, *x.lwork);
     }
   });
   answer.iwork = least.iwork;
@@ -219,8 +219,9 @@ void Syevd(const SyevdArguments<T>& x) {
 
 }  // namespace
 
-#define QLAPACK_DEFINE(letter, T) \
-  template void SolveByDivision(const SyevdArguments<T>&, const Reduction&, T*, std::int64_t);
+#define QLAPACK_DEFINE(letter, T)                                                       \
+  template void SolveByDivideAndConquer(const SyevdArguments<T>&, const Reduction&, T*, \
+                                        std::int64_t);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

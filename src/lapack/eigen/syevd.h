@@ -32,7 +32,7 @@ struct SyevdArguments {
 /// Solves by divide and conquer, with the matrix reduced as planned. Works in `work` with its
 /// `lwork` elements, which may be more than an int counts.
 template <class T>
-void SolveByDivision(const SyevdArguments<T>& x, const Reduction& plan, T* work,
-                     std::int64_t lwork);
+void SolveByDivideAndConquer(const SyevdArguments<T>& x, const Reduction& plan, T* work,
+                             std::int64_t lwork);
 
 }  // namespace qlapack

@@ -6,6 +6,8 @@
 #include "frame/lapack.h"
 #include "lapack/lu/getrs.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {
@@ -17,8 +19,10 @@ void Gesv(const int* n, const int* nrhs, T* a, const int* lda, int* ipiv, T* b, 
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *lda < std::max(1, *n) ? 4 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid) return;
-  fortran::getrf<T>(n, n, a, lda, ipiv, info);
-  if (*info == 0) Getrs("N", n, nrhs, a, lda, ipiv, b, ldb, info);
+  InOneRegion(ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1, [&] {
+    fortran::getrf<T>(n, n, a, lda, ipiv, info);
+    if (*info == 0) Getrs("N", n, nrhs, a, lda, ipiv, b, ldb, info);
+  });
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "lapack/lu/lu_in_halves.h"
 #include "lapack/lu/small_lu.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
 
@@ -34,7 +35,7 @@ int FactorAlone(const LuPanel<T>& matrix, LuWay way) {
   if (way == LuWay::InCache) {
     if (const auto info = FactorInCache(matrix)) return *info;
   }
-  return FactorOnTeam<T>(matrix, kAlone, nullptr);
+  return FactorInHalvesAlone(matrix);
 }
 
 template <class T>
@@ -43,13 +44,16 @@ int Factor(const LuPanel<T>& matrix);
 template <class T>
 int FactorSquareFirst(const LuPanel<T>& matrix, int threads) {
   const auto& [m, n, a, lda, ipiv] = matrix;
-  const int info = Factor(LuPanel<T>{m, m, a, lda, ipiv});
-  const View<T> whole = {a, m, n, lda};
-  OnWorkers(threads, [&](int member, int members) {
-    const Range mine = Share(n - m, members, member);
-    const View<T> u = whole.Block(0, m + mine.begin, m, mine.Count());
-    InterchangeRows({0, m}, ipiv, u.columns, u.data, u.ld);
-    Solve(Triangle::Lower, whole.Block(0, 0, m, m), u, Diagonal::Unit);
+  int info = 0;
+  InOneRegion(threads > 1 && PlanGetrf<T>(m, m).teams.threads > 1, [&] {
+    info = Factor(LuPanel<T>{m, m, a, lda, ipiv});
+    const View<T> whole = {a, m, n, lda};
+    OnWorkers(threads, [&](int member, int members) {
+      const Range mine = Share(n - m, members, member);
+      const View<T> u = whole.Block(0, m + mine.begin, m, mine.Count());
+      InterchangeRows({0, m}, ipiv, u.columns, u.data, u.ld);
+      Solve(Triangle::Lower, whole.Block(0, 0, m, m), u, Diagonal::Unit);
+    });
   });
   return info;
 }

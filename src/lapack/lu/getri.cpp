@@ -11,6 +11,7 @@
 #include "lapack/lu/getri_workspace.h"
 #include "lapack/lu/small_inverse.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 #include "tiles/inverse.h"
 #include "tiles/matrix.h"
 
@@ -110,9 +111,12 @@ template <class T>
 bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
   const View<T> factors = {a, n, n, lda};
-  if (!InvertByTiles(MatrixKind::General, factors, plan, work, lwork)) return false;
-  InterchangeColumns(n, a, lda, ipiv, plan.threads);
-  return true;
+  bool isDone = false;
+  InOneRegion(plan.threads > 1, [&] {
+    isDone = InvertByTiles(MatrixKind::General, factors, plan, work, lwork);
+    if (isDone) InterchangeColumns(n, a, lda, ipiv, plan.threads);
+  });
+  return isDone;
 }
 
 template <class T>

@@ -27,8 +27,8 @@ void Getrs(const char* trans, const int* n, const int* nrhs, const T* a, const i
     SolveTriangular(triangle, op, diagonal, *n, *nrhs, a, *lda, b, *ldb);
   };
   const auto interchange = [&](int direction) {
-    constexpr int kFew = 32;
-    if (direction > 0 && *nrhs <= kFew) return InterchangeRows({0, *n}, ipiv, *nrhs, b, *ldb);
+    const bool isForOne = ThreadsToSolve<T>(op, *n, *nrhs) == 1;
+    if (direction > 0 && isForOne) return InterchangeRows({0, *n}, ipiv, *nrhs, b, *ldb);
     const int first = 1;
     Laswp(nrhs, b, ldb, &first, n, ipiv, &direction);
   };

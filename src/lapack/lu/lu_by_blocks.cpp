@@ -37,22 +37,24 @@ class LuByBlocks {
         nb_(plan.blockSize),
         panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
         teams_(plan.teams),
-        candidates_(AllocateCandidates<T>(LargestTeam())),
+        shares_(AllocateLuShares<T>(LargestTeam())),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
         shared_(SetUpTeams(teams_)),
+        firstTeam_(std::clamp(TeamForTall<T>(a_.rows, nb_, teams_.threads), 1, teams_.threads)),
+        firstSteps_(firstTeam_),
         packed_(plan.packsPanels
                     ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
                     : nullptr) {}
 
   /// The message that says which memory is missing; NULL when the work can begin.
   const char* Fault() const {
-    if (!candidates_) {
+    if (!shares_) {
       return "GETRF_ORV_THREAD: memory allocation error for work arrays, getrf netlib will be used";
     }
     if (!graph_.IsAllocated()) {
       return "GETRF_ORV_THREAD: dag initialization failed, getrf netlib will be used";
     }
-    if (!shared_) {
+    if (!shared_ || !firstSteps_.IsAllocated()) {
       return "GETRF_ORV_THREAD: memory allocation error for array of barriers, getrf netlib will "
              "be used";
     }
@@ -61,32 +63,32 @@ class LuByBlocks {
 
   /// Returns INFO.
   int Run() {
-    const int threads = teams_.threads;
-    const int firstTeam = std::clamp(TeamForTall<T>(a_.rows, nb_, threads), 1, threads);
-    TeamBarrierArea barrier;
-    BarrierInit(&barrier, firstTeam);
-    OnWorkers(threads, [&](int thread, int members) {
+    OnWorkers(teams_.threads, [&](int thread, int members) {
+      if (thread < firstTeam_) FactorFirstPanel(thread, members);
       // With fewer threads than planned, the teams would wait for members that never come.
-      const bool isComplete = members == threads;
-      const Team team = isComplete ? Team{&barrier, firstTeam, thread} : kAlone;
-      if (thread < team.members) {
-        FactorPanel(0, team);
-        team.Wait();
-        if (team.IsLeader()) graph_.BeginWithPanel();
-      }
-      Work(thread, isComplete ? teams_ : TeamPartition{members});
+      Work(thread, members == teams_.threads ? teams_ : TeamPartition{members});
     });
     return info_;
   }
 
  private:
+  /// While nobody has anything else to do.
+  void FactorFirstPanel(int thread, int members) {
+    auto steps = firstSteps_.For(thread, std::min(firstTeam_, members));
+    const Steps next(steps, firstTeam_);
+    FactorPanel(0, next);
+    next([&](int share) {
+      if (share == 0) graph_.BeginWithPanel();
+    });
+  }
+
   /// What each thread does.
   void Work(int thread, const TeamPartition& teams) {
     LuWorker worker(graph_, teams, shared_.get(), thread);
     WorkOn(worker, [this](const LuTask& task) {
       const auto& [k, j, team, last] = task;
       if (k == j) {
-        FactorPanel(k, team);
+        FactorPanel(k, Steps(team));
       } else if (k < j) {
         for (int panel = k; panel <= last; ++panel) Update(panel, j, team);
       } else {
@@ -95,14 +97,18 @@ class LuByBlocks {
     });
   }
 
-  void FactorPanel(int k, const Team& team) {
+  void FactorPanel(int k, const Steps& next) {
     const LuPanel<T> panel = Panel(k);
-    const int info = FactorOnTeam(panel, team, candidates_.get());
-    // One panel is factored at a time, from the left: the first zero pivot stays.
-    if (team.IsLeader() && info_ == 0 && info > 0) info_ = k * nb_ + info;
-    team.Wait();
-    for (int i = 0; team.IsLeader() && i < panel.Pivots(); ++i) panel.ipiv[i] += k * nb_;
-    if (packed_ && k < panels_ - 1) Pack(k, team);
+    FactorInHalves(panel, next, shares_.get());
+    next([&](int share) {
+      if (share == 0) {
+        // One panel is factored at a time, from the left: the first zero pivot stays.
+        const int info = FirstZeroOnDiagonal(panel.Pivots(), panel.a, panel.lda);
+        if (info_ == 0 && info > 0) info_ = k * nb_ + info;
+        for (int i = 0; i < panel.Pivots(); ++i) panel.ipiv[i] += k * nb_;
+      }
+      if (packed_ && k < panels_ - 1) Pack(k, {nullptr, next.Shares(), share});
+    });
   }
 
   void Update(int k, int j, const Team& team) const {
@@ -179,9 +185,11 @@ class LuByBlocks {
   const int nb_;
   const int panels_;
   const TeamPartition teams_;
-  const Buffer<PivotCandidate<T>> candidates_;
+  const Buffer<LuShare<T>> shares_;
   LuTaskDag graph_;
   const Buffer<LuTeam> shared_;
+  const int firstTeam_;  ///< for the first panel
+  SharedSteps firstSteps_;
   const Buffer<T> packed_;
   int info_ = 0;
 };

@@ -10,60 +10,52 @@ namespace qlapack {
 namespace {
 
 /// Splits the columns in two, factors the left part, brings the right one up to date and factors
-/// that. All parts begin on the diagonal. Each member of the team solves for columns of its own,
-/// and multiplies rows of its own.
+/// that. All parts begin on the diagonal. In a step, each share has columns or rows of its own.
 template <class T>
 class LuInHalves {
  public:
-  LuInHalves(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates)
+  LuInHalves(const LuPanel<T>& matrix, const Steps& next, LuShare<T>* shares)
       : matrix_(matrix),
         a_{matrix.a, matrix.rows, matrix.columns, matrix.lda},
-        team_(team),
-        candidates_(candidates) {}
+        next_(next),
+        shares_(shares) {}
 
-  /// Factors the columns first, ..., end - 1. Returns INFO.
-  int Factor(int first, int end) const {
-    if (end - first <= kPanelWidth) return FactorLeaf(first, end);
+  /// Factors the columns first, ..., end - 1.
+  void Factor(int first, int end) const {
+    if (end - first <= kPanelWidth) {
+      return FactorLuPanel(matrix_, {first, end}, next_, shares_);
+    }
     const int middle = first + (end - first) / 2 / kColumnUnit<T> * kColumnUnit<T>;
-    const int infoOfLeft = Factor(first, middle);
+    Factor(first, middle);
     BringUpToDate(first, middle, end);
-    const int infoOfRight = Factor(middle, end);
-    team_.Wait();  // for the interchanges
-    Interchange({middle, end}, MyColumns(first, middle));
-    return infoOfLeft != 0 ? infoOfLeft : infoOfRight;
+    Factor(middle, end);
+    next_([&](int share) { Interchange({middle, end}, ColumnsOf(share, first, middle)); });
   }
 
   /// The columns middle, ..., end - 1, for the pivots first, ..., middle - 1.
   void BringUpToDate(int first, int middle, int end) const {
     const int known = middle - first;
-    const Range columns = MyColumns(middle, end);
-    team_.Wait();  // for the others' rows of L, and for the interchanges
-    Interchange({first, middle}, columns);
-    Solve(Triangle::Lower, a_.Block(first, first, known, known),
-          a_.Block(first, columns.begin, known, columns.Count()), Diagonal::Unit);
-    team_.Wait();  // for the others' columns of U
-    const Range rows = TeamSlice(matrix_.rows - middle, GemmRegisterBlockM<T>(), team_);
-    if (rows.Count() == 0) return;
-    SubtractProduct(a_.Block(middle + rows.begin, first, rows.Count(), known),
-                    a_.Block(first, middle, known, end - middle),
-                    a_.Block(middle + rows.begin, middle, rows.Count(), end - middle));
+    next_([&](int share) {
+      const Range columns = ColumnsOf(share, middle, end);
+      Interchange({first, middle}, columns);
+      Solve(Triangle::Lower, a_.Block(first, first, known, known),
+            a_.Block(first, columns.begin, known, columns.Count()), Diagonal::Unit);
+    });
+    next_([&](int share) {
+      const Range rows = TeamSlice(matrix_.rows - middle, GemmRegisterBlockM<T>(),
+                                   {nullptr, next_.Shares(), share});
+      if (rows.Count() == 0) return;
+      SubtractProduct(a_.Block(middle + rows.begin, first, rows.Count(), known),
+                      a_.Block(first, middle, known, end - middle),
+                      a_.Block(middle + rows.begin, middle, rows.Count(), end - middle));
+    });
   }
 
  private:
   static constexpr int kPanelWidth = 48;
 
-  int FactorLeaf(int first, int end) const {
-    int* const ipiv = matrix_.ipiv + first;
-    const int info = FactorLuPanel<T>(
-        {matrix_.rows - first, end - first, a_.Block(first, first, 0, 0).data, a_.ld, ipiv}, team_,
-        candidates_);
-    // The others have read what they need.
-    for (int i = 0; team_.IsLeader() && i < end - first; ++i) ipiv[i] += first;
-    return info == 0 ? 0 : first + info;
-  }
-
-  Range MyColumns(int first, int end) const {
-    const Range mine = Share(end - first, team_.members, team_.rank);
+  Range ColumnsOf(int share, int first, int end) const {
+    const Range mine = Share(end - first, next_.Shares(), share);
     return {first + mine.begin, first + mine.end};
   }
 
@@ -75,39 +67,41 @@ class LuInHalves {
 
   const LuPanel<T>& matrix_;
   const View<T> a_;
-  const Team& team_;
-  PivotCandidate<T>* const candidates_;
+  const Steps& next_;
+  LuShare<T>* const shares_;
 };
 
 }  // namespace
 
 template <class T>
-int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates) {
-  const int pivots = std::min(matrix.rows, matrix.columns);
-  const LuInHalves<T> halves(matrix, team, candidates);
-  const int info = halves.Factor(0, pivots);
+void FactorInHalves(const LuPanel<T>& matrix, const Steps& next, LuShare<T>* shares) {
+  LuShare<T> own[2];  // near the thread that uses it
+  const int pivots = matrix.Pivots();
+  const LuInHalves<T> halves(matrix, next, next.Shares() == 1 ? own : shares);
+  halves.Factor(0, pivots);
   if (pivots < matrix.columns) halves.BringUpToDate(0, pivots, matrix.columns);
-  return info;
+}
+
+template <class T>
+int FactorInHalvesAlone(const LuPanel<T>& matrix) {
+  FactorInHalves<T>(matrix, Steps(), nullptr);
+  return FirstZeroOnDiagonal(matrix.Pivots(), matrix.a, matrix.lda);
 }
 
 template <class T>
 int FactorByTeam(const LuPanel<T>& matrix, int members) {
-  const auto candidates = AllocateCandidates<T>(members);
-  if (!candidates) {
+  const auto shares = AllocateLuShares<T>(members);
+  SharedSteps steps(members);
+  if (!shares || !steps.IsAllocated()) {
     OrvInform(
         "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
     return GetrfByReference(matrix);
   }
-  TeamBarrierArea barrier;
-  BarrierInit(&barrier, members);
-  int info = 0;
   OnWorkers(members, [&](int thread, int threads) {
-    const Team team = threads < members ? kAlone : Team{&barrier, members, thread};
-    if (thread >= team.members) return;
-    const int infoOfMember = FactorOnTeam(matrix, team, candidates.get());
-    if (team.IsLeader()) info = infoOfMember;
+    auto next = steps.For(thread, threads);
+    FactorInHalves(matrix, Steps(next, members), shares.get());
   });
-  return info;
+  return FirstZeroOnDiagonal(matrix.Pivots(), matrix.a, matrix.lda);
 }
 
 template <class T>
@@ -116,9 +110,10 @@ void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv
   *info = FactorByTeam(LuPanel<T>{*m, *n, a, *lda, ipiv}, std::max(members, 1));
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                \
-  template int FactorOnTeam(const LuPanel<T>&, const Team&, PivotCandidate<T>*); \
-  template int FactorByTeam(const LuPanel<T>&, int);                             \
+#define QLAPACK_DEFINE(letter, T)                                             \
+  template void FactorInHalves(const LuPanel<T>&, const Steps&, LuShare<T>*); \
+  template int FactorInHalvesAlone(const LuPanel<T>&);                        \
+  template int FactorByTeam(const LuPanel<T>&, int);                          \
   template void Getrf2TeamEntry(const int*, const int*, T*, const int*, int*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

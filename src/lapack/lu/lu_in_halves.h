@@ -6,10 +6,14 @@
 
 namespace qlapack {
 
-/// Factors a matrix of any shape by all members of a team. Returns INFO. One thread needs no
-/// candidates. Members that go on to read the matrix wait for each other first.
+/// Factors a matrix of any shape in steps that a team shares. INFO is for the caller to find. A
+/// single share needs no room.
 template <class T>
-int FactorOnTeam(const LuPanel<T>& matrix, const Team& team, PivotCandidate<T>* candidates);
+void FactorInHalves(const LuPanel<T>& matrix, const Steps& next, LuShare<T>* shares);
+
+/// The same on the calling thread. Returns INFO.
+template <class T>
+int FactorInHalvesAlone(const LuPanel<T>& matrix);
 
 /// The same in a parallel region, by a team of so many threads. Returns INFO.
 template <class T>

@@ -17,7 +17,7 @@ namespace {
 ///     A(k.., strip) = A(k.., strip) - L(k.., 0..k-1) U(0..k-1, strip)
 ///     P L U = A(k.., strip)
 ///
-/// Each member of the team solves for columns of its own, and does the rest for rows of its own.
+/// The first line is shared by columns, the others by rows.
 template <class T>
 class Panel {
   using R = Real<T>;
@@ -25,68 +25,71 @@ class Panel {
   static constexpr int kWidth = kStripWidth<T>;
 
  public:
-  Panel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates)
-      : panel_(panel),
-        lda_(panel.lda),
-        mine_(team.members == 1
-                  ? Range{0, panel.rows}  // without divisions
-                  : TeamSliceRule(panel.rows, 64 / sizeof(T), team.members, team.rank)),
-        team_(team),
-        candidates_(candidates) {}
+  Panel(const LuPanel<T>& matrix, Range columns, const Steps& next, LuShare<T>* shares)
+      : matrix_(matrix),
+        lda_(matrix.lda),
+        begin_(columns.begin),
+        end_(columns.end),
+        next_(next),
+        shares_(shares) {}
 
-  int Run() const {
-    int info = 0;
-    for (int first = 0; first < panel_.columns; first += kWidth) {
-      const int known = std::min(first, panel_.rows);
-      const int width = std::min(kWidth, panel_.columns - first);
-      team_.Wait();  // for the rows of L to the left
-      if (known > 0) BringUpToDate(known, first, width);
-      const int infoOfStrip = FactorStrip(known, first, width);
-      if (info == 0 && infoOfStrip > 0) info = known + infoOfStrip;
+  void Run() const {
+    for (int first = begin_; first < end_; first += kWidth) {
+      const int width = std::min(kWidth, end_ - first);
+      const LuStrip<T> strip(matrix_, {first, first + width}, next_.Shares(), shares_);
+      if (first > begin_) next_([&](int share) { FindU(first, width, share); });
+      for (int j = 0; j <= width; ++j) {
+        next_([&](int share) {
+          const Range mine = RowsOf(share);
+          if (j == 0 && first > begin_) SubtractProduct(first, width, mine);
+          strip.Do(j, share, mine);
+          if (j == width && first > begin_) MoveRowsOfL(first, width, share);
+        });
+      }
     }
-    return info;
   }
 
  private:
-  T* At(std::int64_t i, std::int64_t j) const { return panel_.a + i + j * lda_; }
+  T* At(std::int64_t i, std::int64_t j) const { return matrix_.a + i + j * lda_; }
 
-  /// The part of some columns in which this member moves rows.
-  Range MyColumns(int first, int end) const {
-    const Range mine = Share(end - first, team_.members, team_.rank);
+  Range RowsOf(int share) const {
+    const std::int64_t rows = matrix_.rows - begin_;
+    if (next_.Shares() == 1) return {begin_, matrix_.rows};  // without divisions
+    const Range mine = TeamSliceRule(rows, 64 / sizeof(T), next_.Shares(), share);
+    return {begin_ + mine.begin, begin_ + mine.end};
+  }
+  /// The part of some columns in which a share moves rows.
+  Range ColumnsOf(int share, int first, int end) const {
+    const Range mine = Share(end - first, next_.Shares(), share);
     return {first + mine.begin, first + mine.end};
   }
-  void InterchangeRows(Range rows, const int* partners, Range columns) const {
-    ::qlapack::InterchangeRows(rows, partners, columns.Count(), At(0, columns.begin), lda_);
-  }
 
-  int FactorStrip(int known, int first, int width) const {
-    int pivotRows[kWidth];
-    const LuPanel<T> strip = {panel_.rows - known, width, At(known, first), panel_.lda, pivotRows};
-    const Range mine = {std::max<std::int64_t>(0, mine_.begin - known), mine_.end - known};
-    const int info = ::qlapack::FactorStrip(strip, mine, team_, candidates_);
-    const int pivots = strip.Pivots();
-    for (int j = 0; j < pivots; ++j) pivotRows[j] += known;
-    if (first > 0) InterchangeRows({known, known + pivots}, pivotRows, MyColumns(0, first));
-    if (team_.IsLeader()) std::copy_n(pivotRows, pivots, panel_.ipiv + known);
-    return info;
+  /// Interchanges in the columns before a strip.
+  void MoveRowsOfL(int first, int width, int share) const {
+    const Range columns = ColumnsOf(share, begin_, first);
+    InterchangeRows({first, first + width}, shares_[share].partners, columns.Count(),
+                    At(0, columns.begin), lda_);
   }
 
   // ---- products with what is known
 
-  void BringUpToDate(int known, int first, int width) const {
+  void FindU(int first, int width, int share) const {
     static constexpr auto kSolve = []<int... I>(std::integer_sequence<int, I...>) {
       return std::array{&Panel::SolveForU<I + 1>...};
     }
     (std::make_integer_sequence<int, kWidth>());
+    const Range columns = ColumnsOf(share, first, first + width);
+    if (columns.Count() == 0) return;
+    InterchangeRows({begin_, first}, matrix_.ipiv + begin_, columns.Count(), At(0, columns.begin),
+                    lda_);
+    (this->*kSolve[columns.Count() - 1])(first - begin_, At(begin_, columns.begin));
+  }
+  void SubtractProduct(int first, int width, Range mine) const {
     static constexpr auto kSubtract = []<int... I>(std::integer_sequence<int, I...>) {
       return std::array{&Panel::SubtractProduct<I + 1>...};
     }
     (std::make_integer_sequence<int, kWidth>());
-    const Range columns = MyColumns(first, first + width);
-    InterchangeRows({0, known}, panel_.ipiv, columns);
-    if (columns.Count() > 0) (this->*kSolve[columns.Count() - 1])(known, At(0, columns.begin));
-    team_.Wait();  // for the others' columns of U
-    (this->*kSubtract[width - 1])(known, At(0, first));
+    (this->*kSubtract[width - 1])(first, mine);
   }
 
   /// x := L^-1 x for the first rows of some columns.
@@ -95,7 +98,7 @@ class Panel {
     const std::int64_t lda = lda_;
     for (int i = 0; i < known; i += kEach) {
       const int count = std::min(kEach, known - i);
-      const T* l = At(i, 0);
+      const T* l = At(begin_ + i, begin_);
       Wide<R> sums[Columns];
       Unroll<Columns>([&](auto j) { sums[j] = LoadElements(x + i + j * lda, count); });
       for (int k = 0; k < i; ++k, l += lda) {
@@ -105,7 +108,7 @@ class Panel {
       }
       UnrollWhile<kEach - 1>([&](auto k) {
         if (k + 1 >= count) return false;
-        const auto isBelow = RowNumbers<T>() > Index<T>(k);
+        const auto isBelow = ElementNumbers<T>() > Index<T>(k);
         const Addend<T> below(isBelow ? LoadElements(l, count) : Wide<R>{});  // U stands above
         Unroll<Columns>([&](auto j) {
           const Wide<R> next = below.SubtractFrom(sums[j], Factor<T>::template Of<k>(sums[j]));
@@ -118,40 +121,39 @@ class Panel {
     }
   }
 
-  /// Subtracts from my rows of a strip the product of `known` columns of L and rows of U.
+  /// Subtracts from some rows of the strip the product of L and U so far.
   template <int Columns>
-  void SubtractProduct(int known, T* strip) const {
+  void SubtractProduct(int first, Range mine) const {
     constexpr int kVectors = std::min(16 / Columns, 4);
-    std::int64_t i = std::max<std::int64_t>(known, mine_.begin);
-    for (; i + kVectors * kEach <= mine_.end; i += kVectors * kEach) {
+    std::int64_t i = std::max<std::int64_t>(first, mine.begin);
+    for (; i + kVectors * kEach <= mine.end; i += kVectors * kEach) {
       Update<Columns, kVectors>(
-          known, i, strip, [](const T* x) { return LoadElements(x); },
+          first, i, [](const T* x) { return LoadElements(x); },
           [](T* x, Wide<R> y) { StoreElements(x, y); });
     }
-    for (; i + kEach <= mine_.end; i += kEach) {
+    for (; i + kEach <= mine.end; i += kEach) {
       Update<Columns, 1>(
-          known, i, strip, [](const T* x) { return LoadElements(x); },
+          first, i, [](const T* x) { return LoadElements(x); },
           [](T* x, Wide<R> y) { StoreElements(x, y); });
     }
-    if (const int count = mine_.end - i; count > 0) {
+    if (const int count = mine.end - i; count > 0) {
       Update<Columns, 1>(
-          known, i, strip, [=](const T* x) { return LoadElements(x, count); },
+          first, i, [=](const T* x) { return LoadElements(x, count); },
           [=](T* x, Wide<R> y) { StoreElements(x, count, y); });
     }
   }
   template <int Columns, int Vectors, class Load, class Store>
-  [[gnu::always_inline]] void Update(int known, std::int64_t row, T* strip, Load load,
-                                     Store store) const {
+  [[gnu::always_inline]] void Update(int first, std::int64_t row, Load load, Store store) const {
     const std::int64_t lda = lda_;
-    T* const x = strip + row;
-    const T* l = At(row, 0);
+    T* const x = At(row, first);
+    const T* l = At(row, begin_);
     const T* u[Columns];
     Wide<R> sums[Columns][Vectors];
     Unroll<Columns>([&](auto j) {
-      u[j] = strip + j * lda;
+      u[j] = At(begin_, first + j);
       Unroll<Vectors>([&](auto v) { sums[j][v] = load(x + j * lda + v * kEach); });
     });
-    for (int k = 0; k < known; ++k, l += lda) {
+    for (int k = 0; k < first - begin_; ++k, l += lda) {
       Addend<T> rowsOfL[Vectors];
       Unroll<Vectors>([&](auto v) { rowsOfL[v] = Addend<T>(load(l + v * kEach)); });
       Unroll<Columns>([&](auto j) {
@@ -164,23 +166,30 @@ class Panel {
     });
   }
 
-  const LuPanel<T>& panel_;
+  const LuPanel<T>& matrix_;
   const std::int64_t lda_;
-  const Range mine_;
-  const Team& team_;
-  PivotCandidate<T>* const candidates_;
+  const int begin_;  ///< of the columns, and of the rows that have their pivots
+  const int end_;
+  const Steps& next_;
+  LuShare<T>* const shares_;
 };
 
 }  // namespace
 
 template <class T>
-int FactorLuPanel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates) {
-  const bool isSmall = team.members == 1 && panel.rows <= kSmallOrder<T>;
-  return isSmall ? FactorSmall(panel) : Panel<T>(panel, team, candidates).Run();
+void FactorLuPanel(const LuPanel<T>& matrix, Range columns, const Steps& next, LuShare<T>* shares) {
+  const int first = columns.begin, width = columns.Count(), rows = matrix.rows - first;
+  if (next.Shares() > 1 || rows > kSmallOrder<T>) {
+    return Panel<T>(matrix, columns, next, shares).Run();
+  }
+  int* const ipiv = matrix.ipiv + first;
+  T* const a = matrix.a + first * (matrix.lda + std::int64_t{1});
+  FactorSmall(LuPanel<T>{rows, width, a, matrix.lda, ipiv});
+  for (int i = 0; i < width; ++i) ipiv[i] += first;
 }
 
 #define QLAPACK_DEFINE(letter, T) \
-  template int FactorLuPanel(const LuPanel<T>&, const Team&, PivotCandidate<T>*);
+  template void FactorLuPanel(const LuPanel<T>&, Range, const Steps&, LuShare<T>*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

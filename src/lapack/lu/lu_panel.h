@@ -5,7 +5,7 @@
 
 #include "frame/buffer.h"
 #include "frame/element.h"
-#include "threads/team.h"
+#include "threads/steps.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
@@ -30,25 +30,31 @@ inline constexpr int kStripWidth = kIsComplex<T> ? 4 : 8;
 template <class T>
 inline constexpr int kColumnUnit = std::max(kElements<T>, kStripWidth<T>);
 
-/// What the members of a team tell each other: the row of theirs that could be the next one of U.
+/// What a share of the rows finds out about a strip.
 template <class T>
-struct alignas(128) PivotCandidate {
-  Real<T> size;  ///< of the element that would be the pivot; -1 without one
-  int row;
-  T values[kStripWidth<T>];
+struct LuShare {
+  /// The row that could be the next one of U. The others read it, while that for the next column is
+  /// written.
+  struct alignas(128) Candidate {
+    Real<T> size;  ///< of the element that would be the pivot; -1 without one
+    int row;
+    T values[kStripWidth<T>];
+  };
+  Candidate candidates[2];
+
+  // For itself, whoever does it next:
+  T u[kStripWidth<T>][kStripWidth<T>];  ///< the rows of U
+  int partners[kStripWidth<T>];         ///< of the rows with pivots, counted from 1
 };
 
-/// Room for the candidates of two columns: a member may be one ahead of the others. Who is alone
-/// needs none.
+/// One share more than there are holds what stands on the diagonal.
 template <class T>
-Buffer<PivotCandidate<T>> AllocateCandidates(int members) {
-  return AllocateBuffer<PivotCandidate<T>>(2 * (members + 1));
+Buffer<LuShare<T>> AllocateLuShares(int shares) {
+  return AllocateBuffer<LuShare<T>>(shares + 1);
 }
 
-/// Factors a panel by all members of a team. Returns INFO.
-///
-/// There is no closing barrier: members that go on to read the panel wait first.
+/// Factors some columns, whose pivots begin on the diagonal. Rows move in these columns only.
 template <class T>
-int FactorLuPanel(const LuPanel<T>& panel, const Team& team, PivotCandidate<T>* candidates);
+void FactorLuPanel(const LuPanel<T>& matrix, Range columns, const Steps& next, LuShare<T>* shares);
 
 }  // namespace qlapack

@@ -10,19 +10,6 @@
 
 namespace qlapack {
 
-/// A vector with an integer, or a mask, for each number of a vector.
-template <class T>
-using Index = std::conditional_t<sizeof(Real<T>) == 4, std::int32_t, std::int64_t>;
-template <class T>
-using Indices = Vector<Index<T>, sizeof(Wide<Real<T>>)>;
-
-/// The row that each lane belongs to.
-template <class T>
-Indices<T> RowNumbers() {
-  return []<int... I>(std::integer_sequence<int, I...>) { return Indices<T>{I / kParts<T>...}; }
-  (std::make_integer_sequence<int, kLanes<Real<T>>>());
-}
-
 /// |Re x| + |Im x|, by which pivots are compared, in all lanes of each element.
 template <class T>
 Wide<Real<T>> SizesOf(Wide<Real<T>> x) {

@@ -71,7 +71,7 @@ class ShortStrip {
         Factor<T> u[kPart];
         Unroll<kPart>([&](auto k) {
           u[k] = Factor<T>::template Of<k>(top);
-          const auto isBelow = RowNumbers<T>() > Index<T>(k);
+          const auto isBelow = ElementNumbers<T>() > Index<T>(k);
           const Addend<T> l(isBelow ? LoadElements(At(0, k)) : Wide<R>{});  // U stands above
           top = isBelow ? l.SubtractFrom(top, u[k]) : top;                  // also if u is infinite
         });
@@ -96,7 +96,7 @@ class ShortStrip {
   Wide<R> LargestOfColumn(int j) const {
     Wide<R> sizes = Broadcast(R(-1));
     for (std::int64_t i = 0; i < rows_; i += kEach) {
-      const auto isCandidate = RowNumbers<T>() >= Indices<T>{} + Index<T>(j - i);
+      const auto isCandidate = ElementNumbers<T>() >= Indices<T>{} + Index<T>(j - i);
       sizes = Larger<R>(isCandidate ? SizesOf<T>(LoadElements(At(i, j))) : sizes, sizes);
     }
     return LargestLane<R>(sizes);
@@ -143,9 +143,9 @@ class ShortStrip {
     Wide<R> sizes = Broadcast(R(-1));
     const auto eliminate = [&](std::int64_t i, auto hasPivot, auto hasDiagonal)
         __attribute__((always_inline)) {
-      const Indices<T> isP = RowNumbers<T>() == Indices<T>{} + Index<T>(p - i);
-      const Indices<T> isRow = RowNumbers<T>() == Indices<T>{} + Index<T>(row - i);
-      const Indices<T> isBelow = RowNumbers<T>() > Indices<T>{} + Index<T>(row - i);
+      const Indices<T> isP = ElementNumbers<T>() == Indices<T>{} + Index<T>(p - i);
+      const Indices<T> isRow = ElementNumbers<T>() == Indices<T>{} + Index<T>(row - i);
+      const Indices<T> isBelow = ElementNumbers<T>() > Indices<T>{} + Index<T>(row - i);
       const auto read = [&](auto j) __attribute__((always_inline)) {
         Wide<R> y = LoadElements(x + i + j * ldx);
         if constexpr (hasPivot) y = isP ? AllElements(downs[j]) : y;

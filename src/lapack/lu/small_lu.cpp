@@ -44,7 +44,7 @@ class SmallLu {
     Masks candidates;  // the bits of a size, in the rows that can still have a pivot
     Unroll<Vectors>([&](auto v) {
       x[v] = LoadElements(At(v * kEach, 0));
-      const auto isInMatrix = RowNumbers<T>() < Indices<T>{} + Index<T>(m_ - v * kEach);
+      const auto isInMatrix = ElementNumbers<T>() < Indices<T>{} + Index<T>(m_ - v * kEach);
       candidates[v] = isInMatrix ? Indices<T>{} + std::numeric_limits<Index<T>>::max() : 0;
     });
     const int pivots = std::min(m_, n_);
@@ -53,7 +53,7 @@ class SmallLu {
       const auto [row, size] = FindPivot(j, x, candidates);
       Unroll<Vectors>([&](auto v) {
         x[v] = candidates[v] != 0 ? x[v] : Wide<R>{};
-        const auto isPivot = RowNumbers<T>() == Indices<T>{} + Index<T>(row - v * kEach);
+        const auto isPivot = ElementNumbers<T>() == Indices<T>{} + Index<T>(row - v * kEach);
         candidates[v] = isPivot ? Indices<T>{} : candidates[v];
       });
       const T pivot = *At(row, j);

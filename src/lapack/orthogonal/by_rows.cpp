@@ -31,7 +31,8 @@ class RowsOfMember {
 
   static std::int64_t Room(int width, Lines lines, int members) {
     const Sums sums(width, lines);
-    return members * (sums.parts * sums.part + width * kRows) + sums.TotalsOf(members) * sums.total;
+    return members * (sums.parts * sums.part + SizeOfCopy(width)) +
+           sums.TotalsOf(members) * sums.total;
   }
 
   RowsOfMember(const Team& team, const View<const T>& v, bool isBackward, const T* tau, int width,
@@ -42,8 +43,8 @@ class RowsOfMember {
         tau_(tau),
         width_(width),
         sums_(width, lines),
-        copy_(room + std::int64_t{team.rank} * width * kRows),
-        parts_(room + std::int64_t{team.members} * width * kRows),
+        copy_(room + team.rank * SizeOfCopy(width)),
+        parts_(room + team.members * SizeOfCopy(width)),
         total_(parts_ + team.members * sums_.parts * sums_.part +
                (sums_.areShared ? 0 : team.rank * sums_.total)),
         share_(team.rank) {}
@@ -169,6 +170,9 @@ class RowsOfMember {
     int parts;  ///< of each member
   };
 
+  /// CopyFew writes more than three columns.
+  static std::int64_t SizeOfCopy(int width) { return std::max(width, kFewReflectors) * kRows; }
+
   bool AreFew() const { return width_ <= kFewReflectors; }
   /// Many lines that lie in rows suit the matrix product as they are.
   bool SuitFew(const View<const T>& c) const {
@@ -226,7 +230,7 @@ class RowsOfMember {
     if (stored.data == copied_ && stored.rows <= copiedRows_) return copy;
     copied_ = stored.data, copiedRows_ = stored.rows;
     if (stored.isAdjoint) {
-      Copy(stored, copy);
+      AreFew() ? CopyFew(stored, copy_, kRows) : Copy(stored, copy);
     } else {
       for (int j = 0; j < panel.count; ++j) {
         std::copy_n(stored.data + j * std::int64_t{stored.ld}, stored.rows, copy_ + j * kRows);

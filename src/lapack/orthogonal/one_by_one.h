@@ -9,14 +9,15 @@
 
 namespace qlapack {
 
-/// Reflectors one by one, for so few that anything else would take longer to begin. They are
-/// counted from the end where the longest ones are, and so are columns of Q.
+/// Reflectors one by one, for so few and short ones that anything else would take longer to begin.
+/// They are counted from the end where the longest ones are, and so are columns of Q.
 template <class T>
 class OneByOne {
  public:
   static bool IsFor(const View<const T>& v, const View<const T>& c) {
-    const int most = v.columns == 1 ? kFewColumns : v.columns == 2 ? 2 : 0;
-    return c.columns <= most && !v.isAdjoint && !c.isAdjoint;
+    const bool areTwo = v.columns == 2 && v.rows <= kRowsOfSum && !v.isAdjoint;
+    const int most = v.columns == 1 ? kFewColumns : areTwo ? 2 : 0;
+    return c.columns <= most && !c.isAdjoint;
   }
 
   OneByOne(const View<const T>& v, bool isBackward, const T* tau)
@@ -66,7 +67,10 @@ class OneByOne {
     T products[kFewColumns];
     const View<T> y = {products, 1, c.columns, 1};
     for (int j = 0; j < c.columns; ++j) products[j] = c.data[unit + j * std::int64_t{c.ld}];
-    AddProductsOfFew(x, below, y, y);
+    for (int row = 0; row < rows; row += kRowsOfSum) {
+      const int count = std::min(kRowsOfSum, rows - row);
+      AddProductsOfFew(x.Block(row, 0, count, 1), below.Block(row, 0, count, c.columns), y, y);
+    }
     const T tau = op == Op::None ? TauOf(i) : Conj(TauOf(i));
     for (int j = 0; j < c.columns; ++j) {
       products[j] *= tau;

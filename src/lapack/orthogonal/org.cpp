@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -145,7 +146,7 @@ bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
 template <class T>
 struct OrgRoutine {
   Direction direction;
-  const char* name;
+  std::string_view name;
   fortran::OrgqrCall<T>* reference;
 };
 

@@ -8,6 +8,7 @@
 // there is little to do.
 
 #include <algorithm>
+#include <string_view>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -117,7 +118,7 @@ bool Apply(const Application<T>& its, const PanelPlan& plan) {
 template <class T>
 struct OrmRoutine {
   Direction direction;
-  const char* name;
+  std::string_view name;
   fortran::OrmqrCall<T>* reference;
 };
 

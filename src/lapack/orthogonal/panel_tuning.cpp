@@ -14,7 +14,9 @@ namespace {
 // As measured on 8 x86-64 cores.
 
 /// Up to so many multiply-adds, plain loops are done before anything else has begun.
-constexpr int kMostOfLoops = 216, kLongestOfLoops = 30;
+template <class T>
+constexpr int kMostOfLoops = kIsComplex<T> ? 64 : 216;
+constexpr int kLongestOfLoops = 30;
 
 /// From so many multiply-adds on, threads are worth the time it takes to wake them. To read a
 /// number takes as long as some of them.
@@ -78,7 +80,7 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   const int threads = TunedThreadRule(budget, worth);
   const bool isAlone = threads == 1;
   const bool isShort =
-      length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops;
+      length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops<T>;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
   if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};

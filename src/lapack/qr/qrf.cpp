@@ -12,6 +12,7 @@
 //     Graph      all others                  by block columns, as tasks of a graph   blocks.h
 
 #include <algorithm>
+#include <string_view>
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
@@ -42,31 +43,36 @@ bool FactorWide(const View<T>& a, bool isBackward, T* tau, int threads, ThreadBu
   const int width = std::min(order, WidePanels<T>::AreFor(order) ? WidePanels<T>::kWidth : 32);
   const int panelCount = (order + width - 1) / width;
   const int shares = threads == 1 ? 1 : 4 * threads;
-  const Buffer<T> room =
-      AllocateBuffer<T>(ReflectorPanels<T>::Room(order, width, panelCount, threads));
-  SharedSteps steps(shares);
-  if (!room || !steps.IsAllocated() || !Factor(square, isBackward, tau, budget)) return false;
-
-  const ReflectorPanels<T> panels(Op::ConjTranspose, square, isBackward, tau, a.isAdjoint, width,
-                                  panelCount, threads, room.get());
-  OnWorkers(threads, [&](int member, int members) {
-    auto next = steps.For(member, members);
-    next([&](int share) {
-      for (int p = share; p < panelCount; p += shares) panels.MakeReady(p);
-    });
-    next([&](int share) {
-      const Range columns = Share(others, shares, share);
-      panels.Apply({0, panelCount}, behind.Block(0, columns.begin, order, columns.Count()), member);
-    });
+  return WithRoom<T>(ReflectorPanels<T>::Room(order, width, panelCount, threads), [&](T* room) {
+    if (room == nullptr) return false;
+    const ReflectorPanels<T> panels(Op::ConjTranspose, square, isBackward, tau, a.isAdjoint, width,
+                                    panelCount, threads, room);
+    const auto apply = [&](int member, auto next) {
+      next([&](int share) {
+        for (int p = share; p < panelCount; p += shares) panels.MakeReady(p);
+      });
+      next([&](int share) {
+        const Range mine = Share(others, shares, share);
+        panels.Apply({0, panelCount}, behind.Block(0, mine.begin, order, mine.Count()), member);
+      });
+    };
+    if (threads == 1) {
+      if (!Factor(square, isBackward, tau, budget)) return false;
+      apply(0, [](auto step) { step(0); });
+      return true;
+    }
+    SharedSteps steps(shares);
+    if (!steps.IsAllocated() || !Factor(square, isBackward, tau, budget)) return false;
+    OnWorkers(threads, [&](int member, int members) { apply(member, steps.For(member, members)); });
+    return true;
   });
-  return true;
 }
 
 /// Returns false, with nothing done, when memory is short, as all of them do.
 template <class T>
 bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
   const int threads = ThreadsForQrf(a.rows, a.columns, budget);
-  switch (WayOfQrf(a.rows, a.columns, a.isAdjoint, threads)) {
+  switch (WayOfQrf<T>(a.rows, a.columns, a.isAdjoint, threads)) {
     case QrfWay::Tiny:
       if (FactorTiny(a, isBackward, tau)) return true;
       [[fallthrough]];
@@ -88,7 +94,7 @@ bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
 /// One of the four routines.
 template <class T>
 struct Routine {
-  const char* name;
+  std::string_view name;
   Direction direction;
   fortran::QrfCall<T>* reference;
 };

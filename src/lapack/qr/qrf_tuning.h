@@ -31,21 +31,25 @@ struct QrfPlan {
 };
 
 /// Up to some size, waking threads takes longer than they save.
+inline constexpr int kLargestForOne = 250 * 250;
 inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
-  constexpr int kLargestForOne = 250 * 250;
   return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
 }
 
-inline QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
-  if (threads == 1 && m <= kTinyRows && (m * n <= 300 || isRow)) return QrfWay::Tiny;
-  if (n >= 20 * m) return QrfWay::Wide;
+template <class T>
+QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
+  const bool areFewRows = m <= kTinyRows && (m * n <= 300 || isRow);
+  if (m == 1 || (threads == 1 && (n == 1 || areFewRows))) return QrfWay::Tiny;
+  const bool isSmall = threads == 1 && m * n <= kLargestForOne;
+  if (n >= (isSmall ? 2 : 20) * m) return QrfWay::Wide;
   if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;
-  return m >= 6 * n ? QrfWay::Tall : QrfWay::Graph;
+  const int tall = threads > 1 && !kIsComplex<T> ? 4 : 6;  // times as many rows
+  return m >= tall * n ? QrfWay::Tall : QrfWay::Graph;
 }
 
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
 /// the others may wait for it. The more panels are in use, the less often each block column passes
-/// by, until they outgrow the last cache.
+/// by, until they outgrow the last cache or half of the matrix.
 template <class T>
 QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   const int order = std::min(m, n);
@@ -58,7 +62,8 @@ QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   const int width = order <= (threads == 1 ? 600 : 6000) ? 32 : 64;
   const int panels = (order + width - 1) / width;
   constexpr std::int64_t kBytesOfPanels = 20 << 20;
-  const int most = std::max<std::int64_t>(4, kBytesOfPanels / (sizeof(T) * width * m));
+  const int fitting = kBytesOfPanels / (sizeof(T) * width * m);
+  const int most = std::max(4, std::min(fitting, panels / 2));
   return {threads, width, std::min({panels, most, threads == 1 ? 8 : 32})};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/buffer.h"
+#include "frame/units.h"
 #include "gemm/traits.h"
 #include "householder/panel.h"
 #include "lapack/qr/column_copy.h"
@@ -42,10 +43,11 @@ class TallFactorization {
   void Run(SharedSteps::Member& next) const {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
-      SharedPanel<T> panel(shares_, a_.rows, its.columns, its.columns, its.tau, nullptr,
-                           room_ + at_.marks + first, room_ + at_.panel);
+      SharedPanel<T> panel(its.shares, a_.rows - first, its.columns, its.columns, its.tau, nullptr,
+                           room_ + at_.marks + 2 * first, room_ + at_.panel);
+      if (first > 0) next([&](int share) { FinishLast(its, share); });
       next([&](int share) {
-        if (first > 0) FinishLast(its, share);
+        if (share >= its.shares) return;
         panel.Begin(share, CopyOf(its, share).Make(), RowsOf(its, share).begin - first);
       });
       panel.Factor(next);
@@ -59,11 +61,13 @@ class TallFactorization {
     int first;
     int end;
     int columns;
+    int shares;  ///< of the rows from the first one of the panel on
     T* tau;
   };
   Panel PanelAt(int first) const {
     const int end = std::min<int>(first + width_, a_.columns);
-    return {first, end, end - first, tau_ + (isBackward_ ? a_.columns - end : first)};
+    return {first, end, end - first, SharesOfRows<T>(a_.rows - first, end - first, shares_),
+            tau_ + (isBackward_ ? a_.columns - end : first)};
   }
 
   /// Where the parts of the work memory begin.
@@ -75,7 +79,7 @@ class TallFactorization {
           y(inverses + shares * width * width),
           panel(y + width * a.columns),
           marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
-          end(marks + a.columns) {}
+          end(marks + 2 * a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
     std::int64_t products;  ///< V^H V and V^H C with the rows of each share
@@ -86,10 +90,9 @@ class TallFactorization {
     std::int64_t end;
   };
 
-  /// The share's rows from the first one of the panel on.
   Range RowsOf(const Panel& panel, int share) const {
-    const Range rows = ShareOfRows<T>(a_.rows, shares_, share);
-    return {std::max<std::int64_t>(rows.begin, panel.first), rows.end};
+    const Range rows = ShareOfRows<T>(a_.rows - panel.first, panel.shares, share);
+    return {panel.first + rows.begin, panel.first + rows.end};
   }
   View<T> Block(Range rows, Range columns) const {
     const auto i = isBackward_ ? a_.rows - rows.end : rows.begin;
@@ -101,7 +104,7 @@ class TallFactorization {
     const Range rows = RowsOf(panel, share);
     T* const v = room_ + (at_.products > at_.sizeOfV ? panel.first / width_ % 2 * at_.sizeOfV : 0);
     return {Block(rows, {panel.first, panel.end}), isBackward_,
-            v + width_ * (ShareOfRows<T>(a_.rows, shares_, share).begin + share * kGap)};
+            v + width_ * (rows.begin - panel.first + share * kGap)};
   }
   Triangle TriangleOfT() const { return isBackward_ ? Triangle::Lower : Triangle::Upper; }
   T* ProductsOf(int share) const { return room_ + at_.products + share * width_ * a_.columns; }
@@ -119,28 +122,39 @@ class TallFactorization {
     return {data + j * k, k, static_cast<int>(columns.Count()), k};
   }
 
-  /// C := C - V Y for some of the share's rows and of the columns behind a panel.
-  void Subtract(const Panel& panel, int share, Range rows, Range columns) const {
-    const View<T> v = CopyOf(panel, share).InOrder();
-    const Range mine = RowsOf(panel, share);
-    const int above = isBackward_ ? mine.end - rows.end : rows.begin - mine.begin;
-    SubtractProduct(v.Block(above, 0, rows.Count(), v.columns), Y(panel, columns),
-                    Block(rows, columns));
+  /// C := C - V Y for some of the rows and of the columns behind a panel, whoever has made V.
+  void Subtract(const Panel& panel, Range rows, Range columns) const {
+    for (int share = 0; share < panel.shares; ++share) {
+      const Range its = RowsOf(panel, share);
+      const Range common = {std::max(rows.begin, its.begin), std::min(rows.end, its.end)};
+      if (common.begin >= common.end) continue;
+      const View<T> v = CopyOf(panel, share).InOrder();
+      SubtractProduct(v.Block(RowsAbove(its, common), 0, common.Count(), v.columns),
+                      Y(panel, columns), Block(common, columns));
+    }
+  }
+  /// How many of the rows lie above those within, where the matrix is stored.
+  std::int64_t RowsAbove(Range rows, Range within) const {
+    return isBackward_ ? rows.end - within.end : within.begin - rows.begin;
   }
 
-  /// Brings the panel's columns, and the rows of R above it, up to date.
+  /// Brings the panel's columns up to date, and the rows of R above it.
   void FinishLast(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
     const Panel last = PanelAt(panel.first - width_);
-    const Range rows = RowsOf(last, share);
-    Subtract(last, share, rows, {panel.first, panel.end});
-    if (rows.begin < panel.first) {
-      Subtract(last, share, {rows.begin, panel.first}, {panel.end, a_.columns});
-    }
+    const Range above = {last.first, last.end}, columns = {panel.first, panel.end};
+    const Range behind = Share(a_.columns - panel.end, shares_, share);
+    Subtract(last, RowsOf(panel, share), columns);
+    if (share == 0) Subtract(last, above, columns);
+    if (behind.Count() == 0) return;
+    Subtract(last, above, {panel.end + behind.begin, panel.end + behind.end});
   }
 
   /// A share's rows of the factors go to the matrix. Then they are V, which is multiplied with
   /// itself and with the columns behind it.
   void FinishPanel(const Panel& panel, int share) const {
+    const Activity updating(activity::kUpdate);
+    if (share >= panel.shares) return;
     const int k = panel.columns;
     const View<T> v = CopyOf(panel, share).BringBack();
     if (share == 0) {
@@ -154,13 +168,12 @@ class TallFactorization {
     const Range mine = RowsOf(panel, share);
     for (auto i = mine.begin; i < mine.end; i += kRowsOfPiece) {
       const Range rows = {i, std::min(i + kRowsOfPiece, mine.end)};
-      const int above = isBackward_ ? mine.end - rows.end : rows.begin - mine.begin;
-      const View<T> some = v.Block(above, 0, rows.Count(), k);
+      const View<T> some = v.Block(RowsAbove(mine, rows), 0, rows.Count(), k);
       const int beta = i > mine.begin;
       MultiplyToTriangle(TriangleOfT(), 1, some.Adjoint(), some, beta, coupling);
       for (auto j = behind.begin; j < behind.end; j += kColumnsOfPiece) {
         const Range columns = {j, std::min(j + kColumnsOfPiece, behind.end)};
-        if (panel.first > 0) Subtract(PanelAt(panel.first - width_), share, rows, columns);
+        if (panel.first > 0) Subtract(PanelAt(panel.first - width_), rows, columns);
         Multiply(1, some.Adjoint(), Block(rows, columns), beta, Products(panel, share, columns));
       }
     }
@@ -178,13 +191,14 @@ class TallFactorization {
 
   /// Some columns of Y. V^H V = T^-1 + T^-H gives the inverse of T, which is a triangle.
   void MakeY(const Panel& panel, int share) const {
+    const Activity solving(activity::kSolve);
     const int k = panel.columns;
     const Range columns = Share(a_.columns - panel.end, shares_, share);
     const View<T> y = {room_ + at_.y + columns.begin * k, k, static_cast<int>(columns.Count()), k};
     if (y.columns == 0) return;
     const View<T> inverse = {room_ + at_.inverses + share * width_ * width_, k, k, k};
-    AddUp({0, k * k}, inverse.data);
-    AddUp({k * (k + columns.begin), k * (k + columns.end)}, y.data);
+    AddUp(panel, {0, k * k}, inverse.data);
+    AddUp(panel, {k * (k + columns.begin), k * (k + columns.end)}, y.data);
     for (int i = 0; i < k; ++i) {
       inverse.data[i * (k + 1)] = panel.tau[i] == T(0) ? T(1) : T(1) / panel.tau[i];
     }
@@ -192,9 +206,9 @@ class TallFactorization {
   }
 
   /// In order of the shares, for the bits to be the same each time.
-  void AddUp(Range elements, T* totals) const {
+  void AddUp(const Panel& panel, Range elements, T* totals) const {
     std::copy_n(ProductsOf(0) + elements.begin, elements.Count(), totals);
-    for (int share = 1; share < shares_; ++share) {
+    for (int share = 1; share < panel.shares; ++share) {
       const T* const part = ProductsOf(share) + elements.begin;
       for (std::int64_t i = 0; i < elements.Count(); ++i) totals[i] += part[i];
     }
@@ -215,36 +229,76 @@ class TallFactorization {
   T* const room_;
 };
 
-/// A matrix of few columns, where it is stored.
+/// A matrix of few columns, where it is stored. The rows below R may come in any order. So Q L is
+/// the Q R of a copy of the last rows, in the opposite order, above all others as they are.
 template <class T>
-void FactorInPlace(const View<T>& a, T* tau, int shares, T* room, SharedSteps::Member& next) {
-  SharedPanel<T> panel(shares, a.rows, a.columns, a.columns, tau, nullptr, room, room + a.columns);
-  next([&](int share) {
-    const Range rows = ShareOfRows<T>(a.rows, shares, share);
-    panel.Begin(share, a.Block(rows.begin, 0, rows.Count(), a.columns), rows.begin);
-  });
-  panel.Factor(next);
-}
-template <class T>
-std::int64_t RoomInPlace(const View<T>& a, int shares) {
-  return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares);
-}
+class FactorizationInPlace {
+ public:
+  static std::int64_t Room(const View<T>& a, bool isBackward, int shares) {
+    return 2 * a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward) +
+           (isBackward ? ColumnCopy<T>::Room(RowsOfCopy(a), a.columns) : 0);
+  }
+
+  /// `shares` of the rows that are worked on where they are.
+  FactorizationInPlace(const View<T>& a, bool isBackward, T* tau, int shares, T* room)
+      : a_(a),
+        isBackward_(isBackward),
+        tau_(tau),
+        shares_(shares),
+        copied_(isBackward ? RowsOfCopy(a) : 0),
+        marks_(room),
+        panel_(room + 2 * a.columns),
+        copy_(a.Block(a.rows - copied_, 0, copied_, a.columns), isBackward,
+              panel_ + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward)) {}
+
+  void Run(SharedSteps::Member& next) const {
+    const int n = a_.columns;
+    SharedPanel<T> panel(shares_ + isBackward_, a_.rows, n, n, tau_, nullptr, marks_, panel_);
+    next([&](int share) {
+      if (isBackward_ && share == 0) return panel.Begin(0, copy_.Make(), 0);
+      const Range rows = ShareOfRows<T>(a_.rows - copied_, shares_, share - isBackward_);
+      const View<T> mine = a_.Block(rows.begin, 0, rows.Count(), n);
+      const View<T> turned = {mine.data + (n - 1) * std::int64_t{mine.ld}, mine.rows, n, -mine.ld};
+      panel.Begin(share, isBackward_ ? turned : mine, copied_ + rows.begin);
+    });
+    panel.Factor(next);
+    next([&](int share) {
+      if (!isBackward_ || share > 0) return;
+      copy_.BringBack();
+      std::reverse(tau_, tau_ + n);
+    });
+  }
+
+ private:
+  /// Whole lines of the cache.
+  static int RowsOfCopy(const View<T>& a) { return RoundUp(a.columns, 64 / sizeof(T)); }
+
+  const View<T> a_;
+  const bool isBackward_;
+  T* const tau_;
+  const int shares_;
+  const int copied_;  ///< rows
+  T* const marks_;
+  T* const panel_;
+  const ColumnCopy<T> copy_;
+};
 
 }  // namespace
 
 template <class T>
 bool FactorByRows(const View<T>& a, bool isBackward, T* tau, int threads) {
-  const int shares = SharesOfRows<T>(a.rows, a.columns, threads);
-  const int width = WidthOfTallPanel<T>(a.rows, a.columns);
-  const bool isInPlace = !isBackward && !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
-  const Buffer<T> room = AllocateBuffer<T>(
-      isInPlace ? RoomInPlace<T>(a, shares) : TallFactorization<T>::Room(a, width, shares));
-  SharedSteps steps(shares);
+  const bool isInPlace = !a.isAdjoint && IsFactoredInPlace<T>(a.rows, a.columns);
+  const int width = isInPlace ? a.columns : WidthOfTallPanel<T>(a.rows, a.columns);
+  const int shares = SharesOfRows<T>(a.rows, width, threads);
+  const Buffer<T> room =
+      AllocateBuffer<T>(isInPlace ? FactorizationInPlace<T>::Room(a, isBackward, shares)
+                                  : TallFactorization<T>::Room(a, width, shares));
+  SharedSteps steps(shares + (isInPlace && isBackward));
   if (!room || !steps.IsAllocated()) return false;
   OnWorkers(shares, [&](int member, int members) {
     auto next = steps.For(member, members);
     if (isInPlace) {
-      FactorInPlace(a, tau, shares, room.get(), next);
+      FactorizationInPlace<T>(a, isBackward, tau, shares, room.get()).Run(next);
     } else {
       TallFactorization<T>(a, isBackward, tau, width, shares, room.get()).Run(next);
     }

@@ -42,11 +42,21 @@ void ReflectNeighbours(const PlainElements<T>& at, int order, const T* factors, 
   }
 }
 
+/// A single reflector needs no loops over columns.
+template <class T>
+void FactorColumn(const View<T>& a, bool isBackward, T* tau) {
+  const int step = a.isAdjoint ? a.ld : 1;
+  T* const last = a.data + (a.rows - 1) * std::int64_t{step};
+  const T own = Larfg(a.rows, isBackward ? *last : *a.data, isBackward ? a.data : a.data + step, step);
+  *tau = a.isAdjoint ? Conj(own) : own;
+}
+
 }  // namespace
 
 template <class T>
 bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
   using R = Real<T>;
+  if (a.columns == 1 && a.rows > kTinyRows) return FactorColumn(a, isBackward, tau), true;
   const PlainElements<T> at(a, isBackward);
   const int order = std::min(a.rows, a.columns);
   R largest = 0;
@@ -83,7 +93,8 @@ bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
     }
     tau[isBackward ? order - 1 - i : i] = a.isAdjoint ? Conj(own) : own;
   }
-  if (columns < a.columns) {
+  const bool isReflected = std::any_of(factors, factors + order, [](T x) { return x != T(0); });
+  if (columns < a.columns && isReflected) {
     T* const first = &at(0, isBackward ? a.columns - 1 : order);
     ReflectNeighbours(at, order, factors, a.columns - order, first, isBackward ? -a.ld : a.ld);
   }

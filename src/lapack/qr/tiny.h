@@ -4,7 +4,7 @@
 
 namespace qlapack {
 
-/// Factors a matrix of at most kTinyRows rows where it is, by plain loops. Returns false, with
+/// Factors a matrix of at most kTinyRows rows, or of one column, where it is, by plain loops. Returns false, with
 /// nothing done, if there are elements whose squares might overflow.
 ///
 ///     for i = 0, 1, ...

@@ -81,27 +81,18 @@ Wide<Real<T>> Reversed(Wide<Real<T>> x) {
   });
 }
 
-/// The numbers of a vector's lanes, as integers of their size.
-template <class R>
-inline constexpr auto kLaneNumbers = []<int... I>(std::integer_sequence<int, I...>) {
-  return Wide<std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>>{I...};
-}
-(std::make_integer_sequence<int, kLanes<R>>());
-
 /// x with zeros from element `count` on.
 template <class T>
 Wide<Real<T>> FirstElements(Wide<Real<T>> x, std::int64_t count) {
-  using R = Real<T>;
-  const int limit = std::clamp<std::int64_t>(count * kParts<T>, 0, kLanes<R>);
-  return kLaneNumbers<R> < limit ? x : Wide<R>{};
+  const Index<T> limit = std::clamp<std::int64_t>(count, 0, kElements<T>);
+  return ElementNumbers<T>() < limit ? x : Wide<Real<T>>{};
 }
 
 /// 1 in the place of that element, if the vector has it, and zeros.
 template <class T>
 Wide<Real<T>> UnitVector(std::int64_t element) {
-  using R = Real<T>;
-  const int place = std::clamp<std::int64_t>(element * kParts<T>, -1, kLanes<R>);
-  return kLaneNumbers<R> == place ? Broadcast<R>(1) : Wide<R>{};
+  const Index<T> place = std::clamp<std::int64_t>(element, -1, kElements<T>);
+  return ElementNumbers<T>() == place ? AllElements<T>(1) : Wide<Real<T>>{};
 }
 
 }  // namespace qlapack
