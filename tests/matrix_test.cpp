@@ -138,6 +138,17 @@ TYPED_TEST(MatrixTest, InterchangeRowsTakesManyRows) {
   EXPECT_EQ(a.data, expected.data);
 }
 
+/// Columns that are a whole number of pages apart are written in pieces.
+TYPED_TEST(MatrixTest, InterchangeRowsTakesColumnsThatCollide) {
+  constexpr int kRows = 1000, kColumns = 37, kLd = 4096 / sizeof(TypeParam) * 4;
+  const std::vector<int> pivots = Pivots(kRows, kRows);
+  auto a = RandomMatrix<TypeParam>(kRows, kColumns, kLd);
+  auto expected = a;
+  lapack::Laswp(kColumns, expected.data.data(), a.ld, 1, kRows, pivots.data(), 1);
+  InterchangeRows({0, kRows}, pivots.data(), kColumns, a.data.data(), a.ld);
+  EXPECT_EQ(a.data, expected.data);
+}
+
 TYPED_TEST(MatrixTest, LaswpUndoesItselfInTheOppositeOrder) {
   const probes::Threads scope(3, ThreadPolicyAll);
   const int m = 40, n = 21, k1 = 2, k2 = 33, forward = 1, backward = -1;

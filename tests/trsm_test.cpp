@@ -52,8 +52,8 @@ TestMatrix<T> Factor(const Form& form, int n) {
   return a;
 }
 
-constexpr std::pair<int, int> kShapes[] = {{1, 1}, {5, 19},  {16, 16},  {35, 8}, {50, 67},
-                                           {0, 3}, {137, 3}, {20, 137}, {2, 9},  {61, 1}};
+constexpr std::pair<int, int> kShapes[] = {{1, 1},   {5, 19},   {16, 16}, {35, 8}, {50, 67}, {0, 3},
+                                           {137, 3}, {20, 137}, {2, 9},   {61, 1}, {150, 70}};
 
 TYPED_TEST(TileTrsmTest, SolvesWhatItsProductGave) {
   using T = TypeParam;
@@ -62,7 +62,8 @@ TYPED_TEST(TileTrsmTest, SolvesWhatItsProductGave) {
       SCOPED_TRACE(testing::Message() << char(form.side) << char(form.triangle) << char(form.op)
                                       << char(form.diagonal) << " " << m << " x " << n);
       const TestMatrix<T> a = Factor<T>(form, form.side == Side::Left ? m : n);
-      const TestMatrix<T> x = RandomMatrix<T>(m, n, m + 2);
+      constexpr int kPage = 4096 / sizeof(T);  // the columns of the large one collide in the caches
+      const TestMatrix<T> x = RandomMatrix<T>(m, n, m == 150 ? kPage : m + 2);
       TestMatrix<T> b = x;
       blas::Trmm(form.side, form.triangle, form.op, form.diagonal, m, n, T(1), a.data.data(), a.ld,
                  b.data.data(), b.ld);

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "frame/buffer.h"
-#include "frame/collisions.h"
 #include "frame/units.h"
 #include "gemm/registers.h"
 #include "vectors/elements.h"
@@ -199,10 +198,6 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
   const auto& a = product.a;
   const auto& b = product.b;
   const bool isATransposed = a.form == OperandForm::StepsAdjacent;
-  // A copy of columns that collide stays in the first cache, which pays for more than a few tiles.
-  constexpr std::int64_t kFewColumns = 48;
-  const bool isACopied =
-      isATransposed || (DoColumnsCollide<T>(a.ld) && columns.Count() > kFewColumns);
   const bool isBTransposed = b.form == OperandForm::LinesAdjacent;
   const std::int64_t depth = std::min(kKc, a.depth);
   const std::int64_t wholeUnits = RoundUp(rows.Count(), kUnit);
@@ -221,13 +216,9 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
     const T* blockOfA = a.At(i, p);
     block.depth = std::min(kKc, a.depth - p);
     block.lda = a.ld;
-    if (isACopied) {
+    if (isATransposed) {
       block.lda = RoundUp(count, kUnit);
-      if (isATransposed) {
-        TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, room, block.lda);
-      } else {
-        CopyPiece(count, block.depth, blockOfA, a.ld, room, block.lda);
-      }
+      TransposeBlock<T, kVectorBytes>(block.depth, count, blockOfA, a.ld, room, block.lda);
       blockOfA = room;
     }
     block.isCZero = p == 0 && product.beta == T(0);
@@ -239,7 +230,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, 
 
   // Blocks of A come in the order in which they lie in memory.
   std::int64_t count;
-  if (isACopied) {
+  if (isATransposed) {
     OnStack<T>(std::min(kBlock, wholeUnits * depth), [&](T* room) {
       for (std::int64_t i = rows.begin; i < rows.end; i += count) {
         count = NextPart(rows.end - i, most, kUnit);

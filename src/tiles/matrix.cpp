@@ -135,7 +135,7 @@ class Permutation {
   /// Moves the rows in kColumns columns.
   void Apply(T* a, std::int64_t lda) {
     TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows_, kColumns);
-    if (!DoColumnsCollide<T>(lda)) return Write({0, count_}, a, lda);
+    if (!DoTilesCollide<T, kColumns>(lda)) return Write({0, count_}, a, lda);
     ForEachPiece<kColumns, T>(count_, [&](auto i, auto rows, T* copy, auto ld) {
       Write({i, i + rows}, copy, ld);
       CopyPiece(rows, kColumns, copy, ld, a + i, lda);

@@ -189,6 +189,7 @@ class Solver {
     });
   }
 
+  /// Rows whose elements lie in columns that collide are solved in a copy, many of them at a time.
   void SolvePieces(const Block& block, T* b, T* x) const {
     constexpr int kMany = 512 / sizeof(T);
     if (isLeft_ || lines_ < kMany || !DoColumnsCollide<T>(ldb_)) {

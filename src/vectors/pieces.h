@@ -10,6 +10,13 @@
 
 namespace qlapack {
 
+/// Whether the columns of a tile collide: if there are only a few, a set of the cache holds a line
+/// of each.
+template <class T, int Columns>
+constexpr bool DoTilesCollide(std::int64_t ld) {
+  return Columns >= 8 && DoColumnsCollide<T>(ld);
+}
+
 /// B := A.
 template <class T>
 void CopyPiece(std::int64_t rows, std::int64_t columns, const T* a, std::int64_t lda, T* b,

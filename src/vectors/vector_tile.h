@@ -74,14 +74,14 @@ template <class T, int Bytes>
 void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
                     T* dest, std::int64_t ldDest);
 
-/// The same by way of copies, if long columns of the source or of the destination collide: a tile
-/// has as many of them as a set of the cache has lines. Else it returns false.
+/// The same by way of copies, if long columns of the source or of the destination collide. Else it
+/// returns false.
 template <class T, int Bytes>
 bool TransposePieces(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
                      T* dest, std::int64_t ldDest) {
   constexpr int kSize = VectorTile<T, Bytes>::kSize;
   constexpr std::int64_t kLong = 4 * kSize;
-  if (rows >= kLong && DoColumnsCollide<T>(ld)) {
+  if (rows >= kLong && DoTilesCollide<T, kSize>(ld)) {
     for (std::int64_t j = 0; j < columns; j += kSize) {
       const std::int64_t width = std::min<std::int64_t>(kSize, columns - j);
       ForEachPiece<kSize, T>(rows, [&](auto i, auto height, T* copy, auto ldCopy) {
@@ -91,7 +91,7 @@ bool TransposePieces(std::int64_t rows, std::int64_t columns, const T* source, s
     }
     return true;
   }
-  if (columns >= kLong && DoColumnsCollide<T>(ldDest)) {
+  if (columns >= kLong && DoTilesCollide<T, kSize>(ldDest)) {
     for (std::int64_t i = 0; i < rows; i += kSize) {
       const std::int64_t width = std::min<std::int64_t>(kSize, rows - i);
       ForEachPiece<kSize, T>(columns, [&](auto j, auto height, T* copy, auto ldCopy) {
@@ -115,9 +115,7 @@ void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, st
       return TransposeBlock<T, Bytes / 2>(rows, columns, source, ld, dest, ldDest);
     }
   }
-  if constexpr (Tile::kSize >= 8) {
-    if (TransposePieces<T, Bytes>(rows, columns, source, ld, dest, ldDest)) return;
-  }
+  if (TransposePieces<T, Bytes>(rows, columns, source, ld, dest, ldDest)) return;
   for (std::int64_t tileColumn = 0; tileColumn < columns; tileColumn += Tile::kSize) {
     const std::int64_t j = std::min(tileColumn, columns - Tile::kSize);
     for (std::int64_t tileRow = 0; tileRow < rows; tileRow += Tile::kSize) {

@@ -63,7 +63,7 @@ class WorkTiles {
 
  private:
   /// Beyond that size memory is new to the process in every call, which takes longer than it saves.
-  static constexpr std::int64_t kReusedBytes = 32 * 1024 * 1024;
+  static constexpr std::int64_t kReusedBytes = 24 * 1024 * 1024;
 
   std::int64_t Size() const { return PlaceOf(tiles_.Blocks()); }
   bool DoesCopyPay(int lda) const {
