@@ -1,7 +1,9 @@
 #include "householder/few_reflectors.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 #include "threads/threads.h"
@@ -68,7 +70,7 @@ class SeenColumns {
   }
 
   const View<T>& a_;
-  alignas(64) unsigned char copy_[Most * kFewRows * sizeof(T)];
+  alignas(64) unsigned char copy_[std::max<int>(1, Most* kFewRows * sizeof(T))];
 };
 
 /// Two rows side by side become columns.
@@ -119,7 +121,8 @@ template <class T, class Work>
 /// take much longer to write.
 template <class T>
 std::int64_t RowsBeforeLine(std::int64_t rows, const T* column) {
-  const std::int64_t before = -(reinterpret_cast<std::uintptr_t>(column) / sizeof(T)) % kElements<T>;
+  const std::int64_t before =
+      -(reinterpret_cast<std::uintptr_t>(column) / sizeof(T)) % kElements<T>;
   return rows < 16 * kElements<T> ? 0 : before;
 }
 
@@ -143,8 +146,7 @@ template <class T, int Reflectors, int Others, bool Couples>
           }
         });
         Unroll<Others>([&](auto j) __attribute__((always_inline)) {
-          const typename Products::Partner partner(
-              LoadRows(c.first + i + j * c.next, count...));
+          const typename Products::Partner partner(LoadRows(c.first + i + j * c.next, count...));
           Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
             sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
           });
@@ -162,8 +164,8 @@ template <class T, int Reflectors, int Others, bool IsFresh>
   }
   (std::make_integer_sequence<int, Reflectors * Others>());
   ForVectors<T>(
-      RowsBeforeLine(rows, c.first), rows,
-      [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      RowsBeforeLine(rows, c.first),
+      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
           x[k] = LoadRows(v.first + i + k * v.next, count...);
@@ -315,13 +317,14 @@ void AddProductsOfFew(const Operand<T>& v, const Operand<T>& c, const View<T>& s
 
 template <class T>
 void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh) {
-  static constexpr auto kEach = ForCopies([](auto ofV, auto ofC) { return &Subtract<ofV, ofC, T>; });
+  static constexpr auto kEach =
+      ForCopies([](auto ofV, auto ofC) { return &Subtract<ofV, ofC, T>; });
   kEach[v.isAdjoint][c.isAdjoint](v, y, c, isFresh);
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                            \
-  template void AddProductsOfFew(const View<const T>&, const View<const T>&, const View<T>&, \
-                                 const View<T>&);                                            \
+#define QLAPACK_DEFINE(letter, T)                                                              \
+  template void AddProductsOfFew(const View<const T>&, const View<const T>&, const View<T>&,   \
+                                 const View<T>&);                                              \
   template void SubtractFew(const View<const T>&, const View<const T>&, const View<T>&, bool); \
   template void CopyFew(const View<const T>&, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)

@@ -81,8 +81,8 @@ Wide<R> LoadInHalves(const R* from) {
     return Load(from);
   } else {
     constexpr int kHalf = kVectorBytes / 2, kLanesOfHalf = kHalf / sizeof(R);
-    return [low = Load<R, kHalf>(from), high = Load<R, kHalf>(from + kLanesOfHalf)]<int... I>(
-               std::integer_sequence<int, I...>) {
+    return [ low = Load<R, kHalf>(from), high = Load<R, kHalf>(from + kLanesOfHalf) ]<int... I>(
+        std::integer_sequence<int, I...>) {
       return __builtin_shufflevector(low, high, I...);
     }
     (std::make_integer_sequence<int, kLanes<R>>());

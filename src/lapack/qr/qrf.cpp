@@ -5,7 +5,7 @@
 // order, it is Q R. WayOfQrf chooses, by the shape as it is seen then:
 //
 //     way        for                         how                                     in
-//     Tiny       a few rows, on one thread   plain loops where the matrix is         tiny.h
+//     Tiny       a few rows or one column    plain loops where the matrix is         tiny.h
 //     OnePanel   what fits a first cache     column by column on a copy              one_panel.h
 //     Tall       many more rows              each thread has rows of its own         tall.h
 //     Wide       many more columns           the square part, then shares of others  here

@@ -47,7 +47,8 @@ template <class T>
 void FactorColumn(const View<T>& a, bool isBackward, T* tau) {
   const int step = a.isAdjoint ? a.ld : 1;
   T* const last = a.data + (a.rows - 1) * std::int64_t{step};
-  const T own = Larfg(a.rows, isBackward ? *last : *a.data, isBackward ? a.data : a.data + step, step);
+  const T own =
+      Larfg(a.rows, isBackward ? *last : *a.data, isBackward ? a.data : a.data + step, step);
   *tau = a.isAdjoint ? Conj(own) : own;
 }
 

@@ -4,8 +4,8 @@
 
 namespace qlapack {
 
-/// Factors a matrix of at most kTinyRows rows, or of one column, where it is, by plain loops. Returns false, with
-/// nothing done, if there are elements whose squares might overflow.
+/// Factors a matrix of at most kTinyRows rows, or of one column, where it is, by plain loops.
+/// Returns false, with nothing done, if there are elements whose squares might overflow.
 ///
 ///     for i = 0, 1, ...
 ///       H(i)^H A(i:,i) = (R(i,i), 0)
