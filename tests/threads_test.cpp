@@ -7,7 +7,6 @@
 
 #include "support/probes.h"
 #include "threads/one_region.h"
-#include "threads/waiting_team.h"
 
 namespace qlapack {
 namespace {
@@ -62,12 +61,11 @@ TEST(InOneRegion, JoinsTheRegionsOfACall) {
       for (const int threads : {kThreads, 2, kThreads}) {
         EXPECT_EQ(OrvGetMaxThreads(), kThreads);
         std::atomic<int> sum = 0;
-        OnWaitingTeam(threads, [&](const Team& team) {
+        OnTeam(threads, [&](int member, int) {
           EXPECT_EQ(OrvGetMaxThreads(), 1);
-          sum += 1 + team.rank;
-          team.Wait();
-          EXPECT_EQ(sum, threads * (threads + 1) / 2);
+          sum += 1 + member;
         });
+        EXPECT_EQ(sum, threads * (threads + 1) / 2);
       }
       InOneRegion(true, [&] { OnWorkers(3, [&](int, int) { ++calls; }); });
     });

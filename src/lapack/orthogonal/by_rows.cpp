@@ -8,7 +8,7 @@
 #include "householder/few_reflectors.h"
 #include "lapack/orthogonal/one_by_one.h"
 #include "threads/shared_steps.h"
-#include "threads/waiting_team.h"
+#include "threads/team.h"
 
 namespace qlapack {
 namespace {
@@ -45,8 +45,7 @@ class RowsOfMember {
         sums_(width, lines),
         copy_(room + team.rank * SizeOfCopy(width)),
         parts_(room + team.members * SizeOfCopy(width)),
-        total_(parts_ + team.members * sums_.parts * sums_.part +
-               (sums_.areShared ? 0 : team.rank * sums_.total)),
+        totals_(parts_ + team.members * sums_.parts * sums_.part),
         share_(team.rank) {}
 
   /// In steps, since there are many where lines are few: next(step) returns when step(share) was
@@ -54,14 +53,15 @@ class RowsOfMember {
   /// and to add up those with the next one is a single step.
   template <class Next>
   void Apply(Next next, Op op, const View<T>& c) {
+    T* const total = totals_ + (sums_.areShared ? 0 : team_.rank * sums_.total);
     Panel last = {};
     for (int turn = 0; turn <= Panels(); ++turn) {
       const Panel panel = turn == Panels() ? Panel{} : PanelOfTurn(op, turn);
       next([&](int share) {
         share_ = share;
         if (last.count > 0) {
-          if (!sums_.areShared) ApplyTToMine(op, last, AddUp(last, c, turn - 1), c.columns);
-          const View<T> y = {total_ + last.count * last.count, last.count, c.columns, last.count};
+          if (!sums_.areShared) ApplyTToMine(op, last, AddUp(last, c, turn - 1, total), c.columns);
+          const View<T> y = {total + last.count * last.count, last.count, c.columns, last.count};
           ForMyRows(last, RowsAtOnce(c),
                     [&](Range rows) { Subtract(Reflectors(last, rows), y, RowsOf(c, rows)); });
         }
@@ -70,11 +70,11 @@ class RowsOfMember {
       if (panel.count > 0 && sums_.areShared) {
         next([&](int share) {
           share_ = share;
-          AddUp(panel, c, turn);
+          AddUp(panel, c, turn, total);
         });
         next([&](int share) {
           share_ = share;
-          ApplyTToMine(op, panel, {total_, panel.count, panel.count, panel.count}, c.columns);
+          ApplyTToMine(op, panel, {total, panel.count, panel.count, panel.count}, c.columns);
         });
       }
       last = panel;
@@ -82,11 +82,12 @@ class RowsOfMember {
   }
 
   /// Columns begin as those of the identity, when the panel comes whose place they take.
-  void Form(const View<T>& q) {
+  template <class Next>
+  void Form(Next next, const View<T>& q) {
     for (int p = Panels() - 1; p >= 0; --p) {
       const Panel panel = PanelAt(p);
       const int end = p == Panels() - 1 ? q.columns : panel.before + panel.count;
-      FormPanel(panel, Columns(q, panel.before, end - panel.before),
+      FormPanel(next, panel, Columns(q, panel.before, end - panel.before),
                 Columns(q, end, q.columns - end));
     }
   }
@@ -99,19 +100,38 @@ class RowsOfMember {
   };
 
   /// Q := H E for the columns E of the identity that become own ones now, and C := H C for others.
-  void FormPanel(const Panel& panel, const View<T>& own, const View<T>& c) {
+  template <class Next>
+  void FormPanel(Next& next, const Panel& panel, const View<T>& own, const View<T>& c) {
     const int k = panel.count;
     const std::int64_t unit = isBackward_ ? v_.rows - panel.before - own.columns : panel.before;
-    AddProducts(panel, c, 0);
-    team_.Wait();
-    const View<T> s = AddUp(panel, c, 0);
+    const View<T> s = {totals_, k, k, k};
     const View<T> y = s.Block(0, k, k, c.columns);
     const View<T> z = s.Block(0, k + c.columns, k, own.columns);
-    if (team_.IsLeader() || !sums_.areShared) CopyRowsOfV(panel, unit, z);  // V^H E
-    team_.Wait();
-    ApplyTToMine(Op::None, panel, s, c.columns + own.columns);
-    if (sums_.areShared) team_.Wait();
-
+    const auto applyT = [&] { ApplyTToMine(Op::None, panel, s, c.columns + own.columns); };
+    next([&](int share) {
+      share_ = share;
+      AddProducts(panel, c, 0);
+    });
+    next([&](int share) {
+      share_ = share;
+      if (share > 0 && !sums_.areShared) return;
+      AddUp(panel, c, 0, totals_);
+      if (share == 0) CopyRowsOfV(panel, unit, z);  // V^H E
+      if (!sums_.areShared) applyT();
+    });
+    if (sums_.areShared) {
+      next([&](int share) {
+        share_ = share;
+        applyT();
+      });
+    }
+    next([&](int share) {
+      share_ = share;
+      FormMyRows(panel, unit, y, z, own, c);
+    });
+  }
+  void FormMyRows(const Panel& panel, std::int64_t unit, const View<T>& y, const View<T>& z,
+                  const View<T>& own, const View<T>& c) {
     const bool isInPlace = AreFew() && own.columns <= kFewReflectors;
     ForMyRows(panel, isInPlace ? RowsAtOnce(own) : kRows, [&](Range rows) {
       const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
@@ -322,16 +342,16 @@ class RowsOfMember {
     });
   }
   /// The sums of all shares, or the own ones of these. There is more room behind.
-  View<T> AddUp(const Panel& panel, const View<T>& c, int turn) {
+  View<T> AddUp(const Panel& panel, const View<T>& c, int turn, T* total) const {
     const int k = panel.count;
     const std::int64_t count = std::int64_t{k} * (k + c.columns);
     const Range mine = sums_.areShared ? Share(count, team_.members, share_) : Range{0, count};
-    std::copy(PartOf(0, turn) + mine.begin, PartOf(0, turn) + mine.end, total_ + mine.begin);
+    std::copy(PartOf(0, turn) + mine.begin, PartOf(0, turn) + mine.end, total + mine.begin);
     for (int share = 1; share < team_.members; ++share) {
       const T* const part = PartOf(share, turn);
-      for (std::int64_t i = mine.begin; i < mine.end; ++i) total_[i] += part[i];
+      for (std::int64_t i = mine.begin; i < mine.end; ++i) total[i] += part[i];
     }
-    return {total_, k, k, k};
+    return {total, k, k, k};
   }
 
   /// Y := op(T) Y for the columns behind S.
@@ -349,7 +369,7 @@ class RowsOfMember {
   const Sums sums_;
   T* const copy_;
   T* const parts_;
-  T* const total_;
+  T* const totals_;
   const T* copied_ = nullptr;  ///< what the copy is of
   int copiedRows_ = 0;
   int share_;  ///< whose rows are worked on
@@ -362,14 +382,21 @@ View<T> Straightened(const View<T>& a) {
   return a.isAdjoint && isStraight ? View<T>{a.data, a.rows, 1, a.rows} : a;
 }
 
-/// Calls work(team, room) on every member of a team. Returns false, with nothing done, when memory
-/// is short.
+/// Calls work(team, room, next) on every member of a team, where next(step) returns when all shares
+/// of a step are done. Returns false, with nothing done, when memory is short.
 template <class T, class Work>
-bool OnTeamWithRoom(std::int64_t size, int threads, Work work) {
+bool InSteps(int threads, std::int64_t size, Work work) {
   return WithRoom<T>(size, [&](T* room) {
     if (room == nullptr) return false;
-    const auto run = [&](const Team& team) { work(team, room); };
-    threads == 1 ? run(kAlone) : OnWaitingTeam(threads, run);
+    if (threads == 1) {
+      work(kAlone, room, [](auto step) { step(0); });
+      return true;
+    }
+    SharedSteps steps(threads);
+    if (!steps.IsAllocated()) return false;
+    OnTeam(threads, [&](int member, int members) {
+      work({nullptr, threads, member}, room, steps.For(member, members));
+    });
     return true;
   });
 }
@@ -394,21 +421,11 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
   }
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
   const typename RowsOfMember<T>::Lines met = {c.columns, c.columns};
-  return WithRoom<T>(RowsOfMember<T>::Room(width, met, threads), [&](T* room) {
-    if (room == nullptr) return false;
-    const auto apply = [&](int member, auto next) {
-      const Team shares = {nullptr, threads, member};
-      RowsOfMember<T>(shares, reflectors, isBackward, tau, width, met, room).Apply(next, op, c);
-    };
-    if (threads == 1) {
-      apply(0, [](auto step) { step(0); });
-      return true;
-    }
-    SharedSteps steps(threads);
-    if (!steps.IsAllocated()) return false;
-    OnTeam(threads, [&](int member, int members) { apply(member, steps.For(member, members)); });
-    return true;
-  });
+  return InSteps<T>(
+      threads, RowsOfMember<T>::Room(width, met, threads),
+      [&](const Team& team, T* room, auto next) {
+        RowsOfMember<T>(team, reflectors, isBackward, tau, width, met, room).Apply(next, op, c);
+      });
 }
 
 template <class T>
@@ -429,10 +446,10 @@ bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* 
   const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
   const typename RowsOfMember<T>::Lines met = {width < reflectors ? q.columns - width : 0,
                                                q.columns};
-  const std::int64_t size = RowsOfMember<T>::Room(width, met, threads);
-  return OnTeamWithRoom<T>(size, threads, [&](const Team& team, T* room) {
-    RowsOfMember<T>(team, v, isBackward, tau, width, met, room).Form(q);
-  });
+  return InSteps<T>(threads, RowsOfMember<T>::Room(width, met, threads),
+                    [&](const Team& team, T* room, auto next) {
+                      RowsOfMember<T>(team, v, isBackward, tau, width, met, room).Form(next, q);
+                    });
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                     \
