@@ -10,6 +10,7 @@
 #include "frame/units.h"
 #include "householder/column_pass.h"
 #include "householder/leaf_pass.h"
+#include "householder/reflector.h"
 
 namespace qlapack {
 
@@ -49,11 +50,10 @@ class Leaf {
     reflector.scale = 1;
     T tau = 0;
     if (isReflected) {
-      const R norm = std::sqrt(std::real(Conj(row[i]) * row[i]) + std::real(products[i]));
-      reflector.beta = -std::copysign(norm, std::real(row[i]));
-      const T difference = row[i] - reflector.beta;
-      reflector.scale = Reciprocal(difference);
-      tau = -difference * (1 / reflector.beta);
+      const ReflectorScalars<T> scalars = ReflectorFromSquares(row[i], std::real(products[i]));
+      reflector.beta = scalars.beta;
+      reflector.scale = scalars.scale;
+      tau = scalars.tau;
     }
     T couplings[kWidth];  // a(j)^H v with v = (1, scale x)
     for (int j = 0; j < count; ++j) {
@@ -181,15 +181,6 @@ class Leaf {
       Unroll<Others>([&](auto j) __attribute__((always_inline)) {
         StoreElements(c + i + j * ldc, sums[j]);
       });
-    }
-  }
-
-  /// 1 / x for a number whose square is one, too. Complex division would look out for others.
-  static T Reciprocal(T x) {
-    if constexpr (kIsComplex<T>) {
-      return std::conj(x) * (1 / std::norm(x));
-    } else {
-      return 1 / x;
     }
   }
 

@@ -45,7 +45,7 @@ T Larfg(int n, T& alpha, T* x, int incx) {
 
 template <class T>
 ReflectorScalars<T> LarfgFromNormSq(T alpha, Real<T> sumOfSquares) {
-  if (sumOfSquares == 0 && std::imag(alpha) == 0) return {alpha, 0, 0};
+  if (sumOfSquares == 0 && std::imag(alpha) == 0) return {std::real(alpha), 0, 0};
   return ScalarsOf(alpha, std::sqrt(sumOfSquares));
 }
 

@@ -80,12 +80,10 @@ bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
       const int last = a.rows - 1, step = a.isAdjoint ? a.ld : 1;
       own = Larfg(a.rows - i, alpha, &at(isBackward ? last : i + 1, i), step);
     } else if (hasX || std::imag(alpha) != 0) {
-      const R beta = -std::copysign(std::sqrt(square), std::real(alpha));
-      const T difference = alpha - beta;
-      const T scale = Conj(difference) * (1 / std::norm(difference));
-      for (int l = i + 1; l < a.rows; ++l) at(l, i) = Fma(scale, at(l, i), T(0));
-      own = -difference * (1 / beta);
-      alpha = beta;
+      const ReflectorScalars<T> scalars = ReflectorFromSquares(alpha, squareOfX);
+      for (int l = i + 1; l < a.rows; ++l) at(l, i) = Fma(scalars.scale, at(l, i), T(0));
+      own = scalars.tau;
+      alpha = scalars.beta;
     }
     const auto v = [&](int l) { return at(l, i); };
     factors[i] = -Conj(own);

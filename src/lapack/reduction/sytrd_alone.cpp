@@ -99,16 +99,9 @@ class Reduction {
     T pivot = next_[c - 1];
     if (!(squares_ > kSmallest)) {
       const T tau = Larfg(c, pivot, next_, 1);
-      return {pivot, tau, 1};
+      return {std::real(pivot), tau, 1};
     }
-    const R norm = std::sqrt(std::norm(pivot) + squares_);
-    const R beta = -std::copysign(norm, std::real(pivot));
-    const T difference = pivot - beta;
-    if constexpr (kIsComplex<T>) {
-      return {beta, -difference / beta, Conj(difference) / std::norm(difference)};
-    } else {
-      return {beta, -difference / beta, 1 / difference};
-    }
+    return ReflectorFromSquares(pivot, squares_);
   }
 
   void CompleteW(std::int64_t c, T tau) const {
