@@ -315,6 +315,11 @@ void SharedPanel<T>::FactorBySteps(Steps&& next) {
   Together(next, [&](int share) { At(share).Finish(columns_, reflectors_); });
 }
 
+template <class T>
+void SharedPanel<T>::Factor(SharedSteps::Member& next) {
+  FactorBySteps(next);
+}
+
 /// Calls work(share) for all shares.
 template <class T>
 template <class Steps, class Work>

@@ -41,7 +41,7 @@ class SharedPanel {
   /// The rows of a share, of which the first one has the number `first`.
   void Begin(int share, const View<T>& rows, std::int64_t first) const;
 
-  void Factor(SharedSteps::Member& next) { FactorBySteps(next); }
+  void Factor(SharedSteps::Member& next);
   /// Where there is one share, the calling thread needs no others.
   void FactorAlone() {
     FactorBySteps([](auto work) { work(0); });
