@@ -2,7 +2,6 @@
 #pragma once
 
 #include "frame/buffer.h"
-#include "frame/collisions.h"
 #include "frame/units.h"
 #include "gemm/direct.h"
 #include "gemm/kernel.h"

@@ -306,7 +306,7 @@ void SharedPanel<T>::FactorBySteps(Steps&& next) {
   round_ ^= 1;
   Together(next, [&](int share) {
     EqualizeColumns(share);
-    BeginLeaf(share, 0);
+    BeginLeaf(share, 0, IsFactoredAtOnce(0));
   });
   for (int first = 0; first < reflectors_; first += Leaf<T>::kWidth) {
     FactorLeaf(next, first);
@@ -330,22 +330,22 @@ void SharedPanel<T>::Together(Steps& next, const Work& work) {
   round_ ^= 1;
 }
 
-/// Column by column. One pass over all of them applies a reflector and gives what the next one
-/// follows from.
-/// Makes the products that the first reflectors follow from.
+/// Makes the products that all reflectors follow from, or only the first one.
 template <class T>
-void SharedPanel<T>::BeginLeaf(int share, int first) const {
+void SharedPanel<T>::BeginLeaf(int share, int first, bool isAtOnce) const {
   if (first >= reflectors_) return;
   PanelShare<T>& its = At(share);
   const int count = WidthOfLeaf(first);
   its.BeginLeaf(first + count < columns_ || t_ != nullptr);
-  if (IsFactoredAtOnce(first)) {
+  if (isAtOnce) {
     its.MultiplyLeaf(first, count, Part(share, round_));
   } else {
     its.Pass(first, count, 0, Part(share, round_));
   }
 }
 
+/// At once, or column by column: then one pass over all of them applies a reflector and gives what
+/// the next one follows from.
 template <class T>
 template <class Steps>
 void SharedPanel<T>::FactorLeaf(Steps& next, int first) {
@@ -370,8 +370,7 @@ void SharedPanel<T>::PassAtOnce(int share, int first) const {
     FinishLeaf(share, first);
   } else {
     if (share == 0) MarkOfLeaf(first) = 1;
-    its.BeginLeaf(first + count < columns_ || t_ != nullptr);
-    its.Pass(first, count, 0, Part(share, round_));
+    BeginLeaf(share, first, false);
   }
 }
 
@@ -419,7 +418,7 @@ void SharedPanel<T>::ApplyToRight(Steps& next, int first) {
       const Range columns = ColumnsFrom(j);
       const T* const w = Totals(share, columns.Count() * Leaf<T>::kRoom);
       At(share).Subtract(first, count, columns, w);
-      if (columns.end == columns_) BeginLeaf(share, end);
+      if (columns.end == columns_) BeginLeaf(share, end, IsFactoredAtOnce(end));
     });
   }
 }
@@ -429,8 +428,8 @@ int SharedPanel<T>::WidthOfLeaf(int first) const {
   return std::min(Leaf<T>::kWidth, reflectors_ - first);
 }
 
-/// On few rows, a pass takes less time than what is done between the passes; so do the waits of
-/// several threads.
+/// On few rows, fewer passes don't make up for what is done between them. They do so earlier where
+/// threads wait for each other after each.
 template <class T>
 bool SharedPanel<T>::IsFactoredAtOnce(int first) const {
   const int many = shares_ == 1 ? 4096 / sizeof(T) : 128;

@@ -57,7 +57,7 @@ class SharedPanel {
   template <class Steps, class Work>
   void Together(Steps& next, const Work& work);
 
-  void BeginLeaf(int share, int first) const;
+  void BeginLeaf(int share, int first, bool isAtOnce) const;
   void PassAtOnce(int share, int first) const;
   void PassOverLeaf(int share, int first, int i) const;
   void FinishLeaf(int share, int first) const;

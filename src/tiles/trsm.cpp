@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frame/buffer.h"
+#include "frame/collisions.h"
 #include "frame/units.h"
 #include "gemm/gemm.h"
 #include "threads/shared_steps.h"
