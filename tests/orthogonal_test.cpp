@@ -243,18 +243,23 @@ struct ApplyCase {
     return c;
   }
 
+  TestMatrix<T> Expected(char side, char trans) const {
+    TestMatrix<T> c = Start(side);
+    const int lwork = 64 * 65 + 64 * lines;
+    std::vector<T> work(lwork);
+    int info = 99;
+    // One thread at a time: not every BLAS that may lie behind bears two.
+#pragma omp critical(reference)
+    kApplyReference<T>[family](&side, &trans, &c.rows, &c.columns, &k, reflectors.a.data.data(),
+                               &reflectors.a.ld, reflectors.tau.data(), c.data.data(), &c.ld,
+                               work.data(), &lwork, &info, 1, 1);
+    return c;
+  }
+
   void Check() const {
     for (const char side : {'L', 'R'}) {
       for (const char trans : {'N', kIsComplex<T> ? 'C' : 'T'}) {
-        TestMatrix<T> expected = Start(side);
-        const int lwork = 64 * 65 + 64 * lines;
-        std::vector<T> work(lwork);
-        int info = 99;
-        kApplyReference<T>[family](&side, &trans, &expected.rows, &expected.columns, &k,
-                                   reflectors.a.data.data(), &reflectors.a.ld,
-                                   reflectors.tau.data(), expected.data.data(), &expected.ld,
-                                   work.data(), &lwork, &info, 1, 1);
-        EXPECT_LE(Difference(Apply(side, trans).data, expected.data), kRounding)
+        EXPECT_LE(Difference(Apply(side, trans).data, Expected(side, trans).data), kRounding)
             << kNames[family] << ", side " << side << ", trans " << trans << ", " << lines
             << " lines";
       }
