@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "frame/reference.h"
+#include "householder/plain_elements.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
@@ -174,22 +175,36 @@ TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
   }
 }
 
-/// Column j is made of the reflectors up to j.
+/// Column j is made of the reflectors up to j, as counted from where the longest one is.
 TYPED_TEST(Orthogonal, KeepsColumnsCleanBeforeAReflectorOfNaN) {
   const probes::Threads scope(4, ThreadPolicyAll);
   const TypeParam nan = std::numeric_limits<Real<TypeParam>>::quiet_NaN();
-  for (const Shape& shape : {Shape{5, 4, 4}, {60, 50, 50}, {500, 40, 40}}) {
-    FormCase<TypeParam> example(0, shape);
-    const int bad = shape.columns / 2;
-    example.reflectors.tau[bad] = nan;
-    std::fill_n(&example.start(bad + 1, bad), shape.length - bad - 1, nan);
-    TestMatrix<TypeParam> q = example.start;
-    example.Run(kForm<TypeParam>[0], q, shape.columns);
-    const auto clean = [&](TestMatrix<TypeParam>& x) {
-      return std::vector<TypeParam>(&x(0, 0), &x(0, bad));
+  for (int family = 0; family < 4; ++family) {
+    const auto columnsOf = [family](TestMatrix<TypeParam>& q) {
+      const View<TypeParam> stored = {q.data.data(), q.rows, q.columns, q.ld};
+      return PlainElements<TypeParam>(IsRow(family) ? stored.Adjoint() : stored, family % 2 == 1);
     };
-    EXPECT_LE(Difference(clean(q), clean(example.expected)), kRounding);
-    EXPECT_TRUE(std::isnan(std::abs(q(shape.length - 1, bad))));
+    for (const auto& [length, k] : {std::pair{5, 4}, {60, 50}, {500, 40}, {900, 4}, {900, 230}}) {
+      for (const bool isInTau : {false, true}) {
+        SCOPED_TRACE(testing::Message() << kNames[family] << ' ' << length << " x " << k
+                                        << (isInTau ? ", NaN in TAU" : ", NaN in V"));
+        FormCase<TypeParam> example(family, {length, k, k});
+        const int bad = k / 2;
+        TypeParam& tau = example.reflectors.tau[family % 2 == 0 ? bad : k - 1 - bad];
+        (isInTau ? tau : columnsOf(example.start)(length - 1, bad)) = nan;
+        TestMatrix<TypeParam> q = example.start;
+        example.Run(kForm<TypeParam>[family], q, k);
+        const auto found = columnsOf(q), expected = columnsOf(example.expected);
+        std::vector<TypeParam> clean, right;
+        for (int j = 0; j < bad; ++j) {
+          for (int i = 0; i < length; ++i) {
+            clean.push_back(found(i, j)), right.push_back(expected(i, j));
+          }
+        }
+        EXPECT_LE(Difference(clean, right), kRounding);
+        EXPECT_TRUE(std::isnan(std::abs(found(length - 1, bad))));
+      }
+    }
   }
 }
 

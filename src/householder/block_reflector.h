@@ -1,6 +1,7 @@
 // Products of reflectors, H = H(1) H(2) ... = I - V T V^H, from what a factorization leaves.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 #include "tiles/view.h"
@@ -35,5 +36,14 @@ void FormT(int k, const T* tau, bool isBackward, T* t);
 /// other take of columns C is V Y, where Y was V^H C.
 template <class T>
 void ApplyT(Op op, bool isBackward, const Operand<T>& products, const T* tau, const View<T>& y);
+
+/// Whether TAU and V are finite, as the products of the longest column of V with each one tell.
+/// These lie `step` apart.
+template <class T>
+bool AreFinite(int k, const T* tau, const T* products, std::int64_t step) {
+  int i = 0;
+  while (i < k && std::isfinite(Abs1(tau[i]) + Abs1(products[i * step]))) ++i;
+  return i == k;
+}
 
 }  // namespace qlapack

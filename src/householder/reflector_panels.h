@@ -40,6 +40,11 @@ class ReflectorPanels {
     areWide_ ? wide_.MakeReady(panel) : product_.MakeReady(GroupsOf({panel, panel + 1}));
   }
 
+  /// Whether all numbers of a ready panel are.
+  bool IsFinite(int panel) const {
+    return areWide_ ? wide_.IsFinite(panel) : product_.AreFinite(GroupsOf({panel, panel + 1}));
+  }
+
   /// C := op(H(panels)) C.
   void Apply(Range panels, const View<T>& c, int thread) const {
     areWide_ ? wide_.Apply(panels, c, thread)

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gemm/registers.h"
+#include "householder/block_reflector.h"
 #include "householder/strip.h"
 #include "vectors/elements.h"
 
@@ -193,6 +194,16 @@ void ReflectorProduct<T>::MakeReady(int p) const {
   for (int i = 0; i < kGroup; ++i) {
     factors[i] = i >= count ? T(0) : isConjugated ? -Conj(tau_[first + i]) : -tau_[first + i];
   }
+}
+
+template <class T>
+bool ReflectorProduct<T>::AreFinite(Range groups) const {
+  for (int p = groups.begin; p < groups.end; ++p) {
+    const Group group = GroupAt(p);
+    const T* const longest = group.couplings + (isBackward_ ? group.count - 1 : 0) * kGroup;
+    if (!qlapack::AreFinite(group.count, group.factors, longest, 1)) return false;
+  }
+  return true;
 }
 
 /// A group of few reflectors takes less than all columns of V.

@@ -42,6 +42,7 @@ class ReflectorProduct {
         room_(room) {}
 
   void MakeReady(Range groups) const;
+  bool AreFinite(Range groups) const;
 
   /// C := op(H) C with the reflectors of these groups.
   void Apply(Range groups, const View<T>& c, T* work) const;

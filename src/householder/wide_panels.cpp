@@ -102,6 +102,13 @@ void WidePanels<T>::MakeReady(int p) const {
   FormT(k, tau_ + column, isBackward_, panel.t.data);
 }
 
+template <class T>
+bool WidePanels<T>::IsFinite(int p) const {
+  const View<T> t = At(p).t;
+  const T* const longest = t.data + (isBackward_ ? t.rows - 1 : 0);
+  return AreFinite(t.rows, tau_ + ColumnOf(p), longest, t.ld);
+}
+
 /// C := C - V Y
 template <class T>
 void WidePanels<T>::Subtract(const Panel& panel, const View<T>& y, const View<T>& c) {

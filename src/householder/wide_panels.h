@@ -40,6 +40,7 @@ class WidePanels {
              int width, int slots, int threads, T* room);
 
   void MakeReady(int panel) const;
+  bool IsFinite(int panel) const;
   void Apply(Range panels, const View<T>& c, int thread) const;
   void Form(int panel, int unit, const View<T>& q, int thread) const;
 

@@ -1,11 +1,14 @@
 #include "lapack/orthogonal/by_rows.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "frame/buffer.h"
 #include "frame/units.h"
 #include "householder/block_reflector.h"
 #include "householder/few_reflectors.h"
+#include "householder/plain_elements.h"
 #include "lapack/orthogonal/one_by_one.h"
 #include "threads/shared_steps.h"
 #include "threads/team.h"
@@ -15,6 +18,14 @@ namespace {
 
 /// So many rows are worked on at a time.
 constexpr int kRows = 128;
+
+/// The reflectors of a panel, where speed doesn't matter.
+constexpr int kWidthBesideNaN = 32;
+
+template <class T>
+T NaN() {
+  return std::numeric_limits<Real<T>>::quiet_NaN();
+}
 
 /// H = I - V T V^H for each panel of reflectors, as one member of a team sees it:
 ///
@@ -132,6 +143,12 @@ class RowsOfMember {
   }
   void FormMyRows(const Panel& panel, std::int64_t unit, const View<T>& y, const View<T>& z,
                   const View<T>& own, const View<T>& c) {
+    const int k = panel.count;
+    const T* const products = totals_ + (isBackward_ ? (k - 1) * k : 0);
+    if (!AreFinite(k, TauOf(panel), products, isBackward_ ? 1 : k)) {
+      if (share_ == 0) FormBesideNaN(own, panel.before, k, isBackward_, TauOf(panel));
+      return ForMyRows(panel, kRows, [&](Range rows) { Fill(RowsOf(c, rows), NaN<T>()); });
+    }
     const bool isInPlace = AreFew() && own.columns <= kFewReflectors;
     ForMyRows(panel, isInPlace ? RowsAtOnce(own) : kRows, [&](Range rows) {
       const View<const T> v = isInPlace ? Reflectors(panel, rows) : Copied(panel, rows);
@@ -143,7 +160,7 @@ class RowsOfMember {
                own);
     });
     ForMine(isBackward_ ? Range{v_.rows - panel.before, v_.rows} : Range{0, panel.before}, kRows,
-            [&](Range rows) { Clear(RowsOf(own, rows)); });
+            [&](Range rows) { Fill(RowsOf(own, rows), T(0)); });
   }
   void CopyRowsOfV(const Panel& panel, std::int64_t first, const View<T>& z) {
     for (int i = 0; i < z.columns; i += kRows) {
@@ -294,10 +311,10 @@ class RowsOfMember {
     }
   }
 
-  static void Clear(const View<T>& a) {
+  static void Fill(const View<T>& a, T x) {
     const View<T> stored = a.isAdjoint ? a.Adjoint() : a;
     for (int j = 0; j < stored.columns; ++j) {
-      std::fill_n(stored.data + j * std::int64_t{stored.ld}, stored.rows, T(0));
+      std::fill_n(stored.data + j * std::int64_t{stored.ld}, stored.rows, x);
     }
   }
 
@@ -452,10 +469,33 @@ bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* 
                     });
 }
 
+template <class T>
+void FormBesideNaN(const View<T>& q, int before, int reflectors, bool isBackward, const T* tau) {
+  const PlainElements<T> at(q, isBackward);
+  const auto isFinite = [&](int j) {
+    Real<T> sum = Abs1(tau[isBackward ? reflectors - 1 - j : j]);
+    for (std::int64_t i = std::int64_t{before} + j + 1; i < q.rows; ++i) sum += Abs1(at(i, j));
+    return std::isfinite(sum);
+  };
+  int clean = 0;
+  while (clean < reflectors && isFinite(clean)) ++clean;
+
+  const int rows = q.rows - before;
+  const View<T> part =
+      isBackward ? q.Block(0, q.columns - clean, rows, clean) : q.Block(before, 0, rows, clean);
+  const T* const tauOfPart = tau + (isBackward ? reflectors - clean : 0);
+  const PanelPlan plan = {1, kWidthBesideNaN, 1, PanelWay::ByRows};
+  if (clean > 0 && !FormByRows(part, clean, isBackward, tauOfPart, plan)) clean = 0;
+  for (int j = 0; j < q.columns; ++j) {
+    for (int i = 0; i < (j < clean ? before : q.rows); ++i) at(i, j) = j < clean ? T(0) : NaN<T>();
+  }
+}
+
 #define QLAPACK_DEFINE(letter, T)                                                     \
   template bool ApplyByRows(Op, const View<const T>&, bool, const T*, const View<T>&, \
                             const PanelPlan&);                                        \
-  template bool FormByRows(const View<T>&, int, bool, const T*, const PanelPlan&);
+  template bool FormByRows(const View<T>&, int, bool, const T*, const PanelPlan&);    \
+  template void FormBesideNaN(const View<T>&, int, int, bool, const T*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

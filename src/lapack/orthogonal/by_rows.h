@@ -17,4 +17,10 @@ template <class T>
 bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
                 const PanelPlan& plan);
 
+/// The columns of Q that take the place of a panel of reflectors, some of which hold NaN. Columns
+/// behind one of these are NaN, too, and those before it need nothing of it. So many columns of Q
+/// come before the panel.
+template <class T>
+void FormBesideNaN(const View<T>& q, int before, int reflectors, bool isBackward, const T* tau);
+
 }  // namespace qlapack

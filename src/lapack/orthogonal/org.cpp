@@ -10,7 +10,6 @@
 // or long ones, are shared by rows, and where there is little to do.
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 
 #include "frame/arguments.h"
@@ -100,7 +99,10 @@ bool FormByBlocks(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
       const int end = block < panelCount ? k : matrix.q.columns;
       const int count = std::min(width, end - before);
       const View<T> columns = matrix.Columns(before, count);
-      if (panel == std::min(block, panelCount - 1)) {
+      if (panel == block && !panels.IsFinite(panel)) {
+        const T* const tau = matrix.tau + (matrix.isBackward ? k - before - count : before);
+        FormBesideNaN(columns, before, count, matrix.isBackward, tau);
+      } else if (panel == std::min(block, panelCount - 1)) {
         panels.Form(panel, matrix.UnitOf(before, count), columns, member);
       } else {
         panels.Apply({panel - steps + 1, panel + 1}, columns, member);
@@ -120,12 +122,13 @@ bool FormByOnePanel(const OrthogonalColumns<T>& matrix) {
     const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), isBackward, tau, q.isAdjoint, k,
                                    1, 1, room);
     panel.MakeReady(0);
+    if (!panel.IsFinite(0)) return false;
     panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
     return true;
   });
 }
 
-/// Returns false, with nothing done, when memory is short.
+/// Returns false, with nothing done, when memory is short, or a reflector of one panel holds NaN.
 template <class T>
 bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const auto& [q, k, tau, isBackward] = matrix;
@@ -171,10 +174,7 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   if (*lwork != -1 && columns > 0) {
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
-    // The reference keeps columns clean that come before a reflector of NaN.
-    const bool isClean =
-        std::none_of(tau, tau + *k, [](const T& x) { return std::isnan(Abs1(x)); });
-    if (!isClean || !Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
+    if (!Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
       routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }
