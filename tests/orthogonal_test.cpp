@@ -218,7 +218,8 @@ TEST(OrthogonalMatrices, FormsTheLongestColumn) {
   ASSERT_NE(place, MAP_FAILED);
   auto* const column = static_cast<char*>(place);
   for (std::int64_t i = 0; i < kBytes; i += kPiece) {
-    ASSERT_NE(mmap(column + i, kPiece, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0),
+    ASSERT_NE(mmap(column + i, kPiece, PROT_READ | PROT_WRITE,
+                   MAP_SHARED | MAP_FIXED | MAP_POPULATE, file, 0),
               MAP_FAILED);
   }
   const int one = 1, none = 0;
