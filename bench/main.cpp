@@ -85,11 +85,13 @@ constexpr Shown kDemonstration[] = {
 };
 
 void Demonstrate() {
+  // On the reference BLAS, which a system may have chosen, this would take many minutes.
+  const std::string& behind = Libraries()[2].path;
   const int threads = omp_get_max_threads();
-  std::printf("\n%d threads, the reference LAPACK on the installed BLAS\n\n", threads);
+  std::printf("\n%d threads, the reference LAPACK on the BLAS of OpenBLAS\n\n", threads);
   std::printf("%-56s %9s %10s %7s %19s\n", "computed", "this", "reference", "faster", "residuals");
   for (const Shown& shown : kDemonstration) {
-    const Case what = {shown.routine, shown.size, threads};
+    const Case what = {shown.routine, shown.size, threads, 1, behind};
     const auto own = Measure(what, Libraries()[0]);
     const auto reference = Measure(what, Libraries()[1]);
     if (!own || !reference) continue;

@@ -26,9 +26,12 @@ TestMatrix<T> Product(const TestMatrix<T>& factors, const std::vector<int>& ipiv
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i <= j; ++i) product(i, j) = factors(i, j);
   }
-  blas::Trmm(Side::Left, Triangle::Lower, Op::None, Diagonal::Unit, n, n, T(1), factors.data.data(),
-             n, product.data.data(), n);
-  lapack::Laswp(n, product.data.data(), n, 1, n, ipiv.data(), -1);
+#pragma omp critical(reference)
+  {
+    blas::Trmm(Side::Left, Triangle::Lower, Op::None, Diagonal::Unit, n, n, T(1),
+               factors.data.data(), n, product.data.data(), n);
+    lapack::Laswp(n, product.data.data(), n, 1, n, ipiv.data(), -1);
+  }
   return product;
 }
 

@@ -39,6 +39,7 @@ double InverseError(const TestMatrix<T>& a, const TestMatrix<T>& inverse) {
   const int n = a.rows;
   TestMatrix<T> product(n, n, n);
   for (int j = 0; j < n; ++j) product(j, j) = -1;
+#pragma omp critical(reference)
   blas::Gemm(Op::None, Op::None, n, n, n, T(1), inverse.data.data(), inverse.ld, a.data.data(),
              a.ld, T(1), product.data.data(), n);
   for (const T& x : product.data) {

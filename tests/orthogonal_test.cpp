@@ -264,7 +264,6 @@ struct ApplyCase {
     const int lwork = 64 * 65 + 64 * lines;
     std::vector<T> work(lwork);
     int info = 99;
-    // One thread at a time: not every BLAS that may lie behind bears two.
 #pragma omp critical(reference)
     kApplyReference<T>[family](&side, &trans, &c.rows, &c.columns, &k, reflectors.a.data.data(),
                                &reflectors.a.ld, reflectors.tau.data(), c.data.data(), &c.ld,

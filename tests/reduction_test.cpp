@@ -92,6 +92,7 @@ double Residual(Triangle triangle, TestMatrix<T> a, const Result<T>& result) {
   TestMatrix<T> q = result.a;
   std::vector<T> work(n);
   int info = 0;
+#pragma omp critical(reference)
   fortran::orgtr<T>(fortran::Letter(triangle), &n, q.data.data(), &q.ld, result.tau.data(),
                     work.data(), &n, &info, 1);
   EXPECT_EQ(info, 0);

@@ -28,6 +28,7 @@ void ExpectEigenpairs(const TestMatrix<T>& a, const std::vector<Real<T>>& values
   const int n = a.rows;
   const auto multiply = [n](Op op, const TestMatrix<T>& matrix, const std::vector<T>& x, T beta,
                             std::vector<T>& y) {
+#pragma omp critical(reference)
     blas::Gemv(op, n, n, T(1), matrix.data.data(), matrix.ld, x.data(), 1, beta, y.data(), 1);
   };
   const std::vector<T> x = RandomMatrix<T>(n, 1, n).data;
@@ -64,6 +65,7 @@ double ReductionResidual(const TestMatrix<T>& a, const TestMatrix<T>& q,
     }
   }
   const auto multiply = [&](Op op, const TestMatrix<T>& x, TestMatrix<T>& to) {
+#pragma omp critical(reference)
     blas::Gemm(op, Op::None, n, n, n, T(1), x.data.data(), x.ld, q.data.data(), q.ld, T(-1),
                to.data.data(), n);
     double largest = 0;

@@ -45,6 +45,8 @@ void WithEachAllocationFailing(const Check& check) {
 
 /// Runs the check on two threads of a region that is the program's own: where regions within
 /// regions may not be opened, and where they may.
+/// The check calls the BLAS and LAPACK behind the library in sections `critical(reference)`: not
+/// every one that may lie there bears two threads at a time.
 template <class Check>
 void InsideParallelRegions(const Check& check) {
   for (const int levels : {1, 2}) {
