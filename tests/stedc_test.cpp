@@ -107,6 +107,7 @@ void Check(const Tridiagonal<R>& t) {
   ExpectEigenpairs(a, x.values, x.vectors);
 
   Tridiagonal<R> expected = t;
+#pragma omp critical(reference)
   EXPECT_EQ(lapack::Sterf(n, expected.d.data(), expected.e.data()), 0);
   EXPECT_LE(Difference(x.values, expected.d), 100);
 }
