@@ -157,7 +157,7 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
     const Application<T> application = {isAdjoint ? Op::ConjTranspose : Op::None,
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};
-    if (!Apply(application, PlanPanels<T>(order, lines, *k, budget))) {
+    if (!Apply(application, PlanPanels<T>(order, lines, *k, budget, !isLeft))) {
       routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
     }
   }

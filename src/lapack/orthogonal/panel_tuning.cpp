@@ -24,15 +24,16 @@ template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
 constexpr int kWhileReading = 6;
 
-/// Few lines meet few reflectors at a time, and so do others if these are all. Lines that are more
-/// than the reflectors have to be this long, and not too many.
-constexpr int kLongForFew = 50, kManyForFew = 8;
+/// Few lines meet few reflectors at a time, and so do others if these are all, unless there are too
+/// many.
+constexpr int kManyForFew = 8;
 /// The numbers that each thread needs then of the lines, for it waits more often.
 constexpr int kNumbersOfThread = 10000;
 
-/// Other lines are shared by rows if they are so many times as long as they are many. A single
-/// thread does so where they outgrow its caches.
-constexpr int kTall = 8, kLong = 6000;
+/// Other lines are shared by rows if they are so many times as long as they are many. Threads meet
+/// for each panel then: it pays where as many reflectors as the lines are long would be worth
+/// threads so many times over. A single thread does so where the lines outgrow its caches.
+constexpr int kTall = 8, kWorthMeeting = 6, kLong = 6000;
 /// Panels have as many reflectors as there are lines, within bounds, since the products of these
 /// with each other take time, too. Each thread adds up a part of the products: it takes less memory
 /// than its rows, if these are so many times as many as the reflectors.
@@ -50,9 +51,23 @@ constexpr int kWidthAlone = 192;
 constexpr std::int64_t kBytesOfPanels = 24 << 20;
 
 bool AreFew(int length, int lines, int reflectors) {
-  const bool isOneFew =
-      lines <= kFewColumns || (reflectors <= kFewReflectors && lines / kManyForFew < length);
-  return lines <= kFewReflectors || (isOneFew && length >= kLongForFew);
+  return lines <= kFewReflectors || (reflectors <= kFewReflectors && lines / kManyForFew < length);
+}
+
+/// Whether a single thread applies four reflectors at a time. All at once take their products with
+/// each other, which pays where lines are short, or not so few. Lines in rows are copied each time.
+bool SuitsFewAtATime(int length, int lines, int reflectors, bool areRows) {
+  constexpr int kMostLines = 24, kMostReflectors = 40;
+  if (areRows && lines > kFewColumns) return false;
+  const int met = std::min(lines, kMostLines) * std::min(reflectors, kMostReflectors);
+  return length - reflectors / 2 >= (areRows ? 3 : 1.5) * met;
+}
+
+template <class T>
+bool AreTall(int length, int lines, bool isAlone) {
+  const bool isWorthIt =
+      isAlone ? length > kLong : 1.0 * length * length * lines >= kWorthMeeting * kWorthThreads<T>;
+  return length / kTall > lines && isWorthIt;
 }
 
 int WidthByRows(int length, int lines, int threads) {
@@ -67,15 +82,15 @@ int WorthThreads(int length, int lines, int reflectors, int most) {
   if (length * perRow < kWorthThreads<T>) return 1;
   const double parts = AreFew(length, lines, reflectors)
                            ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
-                       : length / kTall > lines ? most
-                                                : lines / kLinesOfThread;
+                       : AreTall<T>(length, lines, false) ? most
+                                                          : lines / kLinesOfThread;
   return std::clamp<double>(parts, 1, std::max(1, most));
 }
 
 }  // namespace
 
 template <class T>
-PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget) {
+PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget, bool areRows) {
   const int worth = WorthThreads<T>(length, lines, reflectors, budget.threads);
   const int threads = TunedThreadRule(budget, worth);
   const bool isAlone = threads == 1;
@@ -83,8 +98,11 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
       length <= kLongestOfLoops && 1.0 * length * lines * reflectors <= kMostOfLoops<T>;
   if (reflectors == 0 || (isAlone && isShort)) return {1, reflectors, 1, PanelWay::Loops};
 
-  if (AreFew(length, lines, reflectors)) return {threads, kFewReflectors, 1, PanelWay::ByRows};
-  if (length / kTall > lines && (!isAlone || length > kLong)) {
+  const bool areFew = AreFew(length, lines, reflectors) || (isAlone && lines <= kFewColumns);
+  if (areFew && (!isAlone || SuitsFewAtATime(length, lines, reflectors, areRows))) {
+    return {threads, kFewReflectors, 1, PanelWay::ByRows};
+  }
+  if (AreTall<T>(length, lines, isAlone)) {
     return {threads, WidthByRows(length, lines, threads), 1, PanelWay::ByRows};
   }
   if (isAlone && ReflectorPanels<T>::Room(length, reflectors, 1, 1) * sizeof(T) <= kStackBytes) {
@@ -101,7 +119,8 @@ PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget)
   return {threads, width, slots};
 }
 
-#define QLAPACK_DEFINE(letter, T) template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget);
+#define QLAPACK_DEFINE(letter, T) \
+  template PanelPlan PlanPanels<T>(int, int, int, ThreadBudget, bool);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -21,9 +21,10 @@ struct PanelPlan {
   PanelWay way = PanelWay::ByBlocks;
 };
 
-/// The best plan for lines of the given length, columns or rows. Where Q is formed, these are its
-/// own.
+/// The best plan for lines of the given length. Where Q is formed, these are its own; where it is
+/// applied, they may be columns or rows.
 template <class T>
-PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget);
+PanelPlan PlanPanels(int length, int lines, int reflectors, ThreadBudget budget,
+                     bool areRows = false);
 
 }  // namespace qlapack

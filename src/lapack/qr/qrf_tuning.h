@@ -49,7 +49,7 @@ QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
 
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
 /// the others may wait for it. The more panels are in use, the less often each block column passes
-/// by, until they outgrow the last cache or half of the matrix.
+/// by, until they outgrow the last cache, or half of a matrix that isn't small.
 template <class T>
 QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   const int order = std::min(m, n);
@@ -63,7 +63,7 @@ QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   const int panels = (order + width - 1) / width;
   constexpr std::int64_t kBytesOfPanels = 20 << 20;
   const int fitting = kBytesOfPanels / (sizeof(T) * width * m);
-  const int most = std::max(4, std::min(fitting, panels / 2));
+  const int most = std::max(4, std::min(fitting, std::max(8, panels / 2)));
   return {threads, width, std::min({panels, most, threads == 1 ? 8 : 32})};
 }
 

@@ -60,7 +60,8 @@ struct PackedVectors {
   /// The first elements of vector i from `row` on, which begins a processor's vector.
   T* Rows(std::int64_t row, int i) const { return data + row * count + i * kElements<T>; }
   T& At(std::int64_t row, int i) const {
-    return Rows(row / kElements<T> * kElements<T>, i)[row % kElements<T>];
+    const std::int64_t lane = row & (kElements<T> - 1);
+    return Rows(row - lane, i)[lane];
   }
 };
 

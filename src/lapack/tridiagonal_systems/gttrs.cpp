@@ -45,7 +45,7 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
                                         : 0;
       });
   if (!isValid || *n == 0 || *nrhs == 0) return;
-  InOneRegion(!IsSmall(*n, *nrhs), [&] {
+  InOneRegion(!IsSmall(*n, *nrhs), [=] {
     SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
   });
 }

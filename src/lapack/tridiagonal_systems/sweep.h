@@ -37,7 +37,7 @@ class UpperSweep {
 
   int Steps() const { return f_.n; }
   std::int64_t Row(std::int64_t k) const { return op == Op::None ? f_.n - 1 - k : k; }
-  Step At(std::int64_t k) const {
+  [[gnu::always_inline]] Step At(std::int64_t k) const {
     const std::int64_t i = Row(k);
     constexpr int kLag = op == Op::None ? 0 : 1;  // U(i, i + 1) is du[i]
     return {Pivot(Coefficient(f_.d[i])), k > 0 ? Coefficient(f_.du[i - kLag]) : T(0),
