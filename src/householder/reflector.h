@@ -25,7 +25,8 @@ struct ReflectorScalars {
 /// What follows from the sum of the squares of x, where the squares of both are exact enough: the
 /// sign of beta is such that alpha - beta has no cancellation.
 template <class T>
-[[gnu::always_inline]] inline ReflectorScalars<T> ReflectorFromSquares(T alpha, Real<T> sumOfSquares) {
+[[gnu::always_inline]] inline ReflectorScalars<T> ReflectorFromSquares(T alpha,
+                                                                       Real<T> sumOfSquares) {
   const Real<T> norm = std::sqrt(std::norm(alpha) + sumOfSquares);
   const Real<T> beta = -std::copysign(norm, std::real(alpha));
   const T difference = alpha - beta;
