@@ -1,0 +1,95 @@
+// Matrices as people's data are: with constant columns, outliers, near duplicates, and columns of
+// different size. On these a fast method shows whether it is as stable as the textbook's.
+#pragma once
+
+#include <cmath>
+#include <random>
+
+#include "support/matrices.h"
+
+namespace qlapack {
+
+/// One for each seed, the same in every run. Its columns are independent of the scale of others, so
+/// errors are to be compared column by column.
+template <class T>
+class HardMatrix {
+  using R = Real<T>;
+
+ public:
+  static TestMatrix<T> Make(int rows, int columns, unsigned seed) {
+    return HardMatrix(seed).Fill(TestMatrix<T>(rows, columns, rows));
+  }
+
+ private:
+  explicit HardMatrix(unsigned seed) : random_(seed) {}
+
+  TestMatrix<T> Fill(TestMatrix<T> a) {
+    for (int j = 0; j < a.columns; ++j) {
+      FillColumn(a, j);
+      if (Choose(3) == 0) AddOutlier(a, j);
+      if (Choose(4) == 0) Scale(a, j, std::pow(R(10), static_cast<int>(Choose(9)) - 4));
+    }
+    // Outliers often come together, as a broken measurement does.
+    if (Choose(3) == 0) {
+      const int i = RowOfOutlier(a.rows);
+      const R size = Size();
+      for (int j = 0; j < a.columns; ++j) {
+        if (Choose(2) == 0) a(i, j) = size * (1 + Number());
+      }
+    }
+    return a;
+  }
+
+  void FillColumn(TestMatrix<T>& a, int j) {
+    const T first = Element(), step = Element() / R(a.rows);
+    const int kind = Choose(j == 0 ? 7 : 9);
+    for (int i = 0; i < a.rows; ++i) {
+      switch (kind) {
+        case 0:  // constant
+          a(i, j) = first;
+          break;
+        case 1:  // ramp
+          a(i, j) = first + step * R(i);
+          break;
+        case 2:  // indicator
+          a(i, j) = R(Choose(4) == 0);
+          break;
+        case 3:  // far from zero
+          a(i, j) = R(100) * first + Element();
+          break;
+        case 4:  // small whole numbers
+          a(i, j) = R(Choose(10));
+          break;
+        case 5:  // of many sizes
+          a(i, j) = Element() * std::exp(3 * Number());
+          break;
+        case 6:
+          a(i, j) = Element();
+          break;
+        case 7:  // almost that of a neighbour
+          a(i, j) = a(i, j - 1) + a(0, j - 1) * R(1e-3) * Element();
+          break;
+        default:  // almost the sum of two
+          a(i, j) = a(i, j - 1) + a(i, j / 2) + R(1e-2) * Element();
+      }
+    }
+  }
+  void AddOutlier(TestMatrix<T>& a, int j) { a(RowOfOutlier(a.rows), j) = Size() * Element(); }
+  static void Scale(TestMatrix<T>& a, int j, R factor) {
+    for (int i = 0; i < a.rows; ++i) a(i, j) *= factor;
+  }
+
+  /// The first rows matter most: there, a reflector has its largest element.
+  int RowOfOutlier(int rows) { return Choose(Choose(2) == 0 ? std::min(rows, 8) : rows); }
+  R Size() { return std::pow(R(10), static_cast<int>(1 + Choose(9))); }
+  R Number() { return std::normal_distribution<R>()(random_); }
+  T Element() {
+    if constexpr (kIsComplex<T>) return {Number(), Number()};
+    return Number();
+  }
+  unsigned Choose(unsigned count) { return random_() % count; }
+
+  std::mt19937 random_;
+};
+
+}  // namespace qlapack
