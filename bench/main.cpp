@@ -37,18 +37,22 @@ void PrintRow(const Case& what) {
 }
 
 void Benchmark(const std::vector<std::string>& arguments) {
-  int callers = 1;
-  std::string behind;
+  Case what;  // all but the routine, the size and the threads
   const std::map<std::string, std::string> lapacks = {{"reference", Libraries()[1].path},
                                                       {"openblas", Libraries()[2].path}};
+  const auto count = [](int& number) {
+    return [&number](const std::string& value) { return (number = std::atoi(value.c_str())) > 0; };
+  };
   const Selection selection =
       Select("qlapack-bench --demo\n   or: qlapack-bench", arguments, NamesIn(Routines()),
-             {{"--callers", "N", "so many threads call at once",
-               [&](const std::string& value) { return (callers = std::atoi(value.c_str())) > 0; }},
+             {{"--callers", "N", "so many threads call at once", count(what.callers)},
+              {"--processes", "N", "so many processes call at once", count(what.processes)},
+              {"--product", "N", "a BLAS product of this order follows each call, and counts, too",
+               count(what.product)},
               {"--behind", "reference|openblas", "the LAPACK behind this library",
                [&](const std::string& value) {
                  const auto lapack = lapacks.find(value);
-                 if (lapack != lapacks.end()) behind = lapack->second;
+                 if (lapack != lapacks.end()) what.behind = lapack->second;
                  return lapack != lapacks.end();
                }}});
   std::printf("Gflop/s, and how many times as fast this library is\n\n");
@@ -60,7 +64,10 @@ void Benchmark(const std::vector<std::string>& arguments) {
       for (const Shape& size : selection.sizes.empty() ? routine.sizes : selection.sizes) {
         if (routine.isForSquaresOnly && !size.IsSquare()) continue;
         for (const int threads : selection.threads) {
-          PrintRow({precision + name, size, threads, callers, behind});
+          what.routine = precision + name;
+          what.size = size;
+          what.threads = threads;
+          PrintRow(what);
         }
       }
     }
@@ -91,7 +98,8 @@ void Demonstrate() {
   std::printf("\n%d threads, the reference LAPACK on the BLAS of OpenBLAS\n\n", threads);
   std::printf("%-56s %9s %10s %7s %19s\n", "computed", "this", "reference", "faster", "residuals");
   for (const Shown& shown : kDemonstration) {
-    const Case what = {shown.routine, shown.size, threads, 1, behind};
+    const Case what = {
+        .routine = shown.routine, .size = shown.size, .threads = threads, .behind = behind};
     const auto own = Measure(what, Libraries()[0]);
     const auto reference = Measure(what, Libraries()[1]);
     if (!own || !reference) continue;

@@ -20,14 +20,16 @@ const std::vector<Library>& Libraries();
 
 struct Case {
   std::string routine;  ///< with its precision letter
-  Shape size;
-  int threads;
-  int callers = 1;  ///< threads of the program that call at once, each with problems of its own
+  Shape size = 1;
+  int threads = 1;
+  int callers = 1;    ///< threads of the program that call at once, each with problems of its own
+  int processes = 1;  ///< that do all of this at once
+  int product = 0;    ///< the order of a product of the BLAS that follows each call; 0: none does
   std::string behind = {};  ///< the path of the LAPACK behind the library; empty: the system's
 };
 
 struct Measurement {
-  double seconds;    ///< of the fastest call; of the average one, where several callers meet
+  double seconds;    ///< of the fastest call; of the average one, where it has company
   double gigaFlops;  ///< of one call
   double residual;
 
