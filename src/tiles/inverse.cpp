@@ -95,20 +95,14 @@ void DropImaginaryParts(const View<T>& a) {
   }
 }
 
-/// Whether elements on the diagonal are so large that their multiples may overflow in solutions
-/// that are finite. Products with the inverse don't. But where a reciprocal overflows, only
-/// solutions keep it to its place.
+/// Whether the reciprocal of an element on the diagonal may overflow.
 template <class T>
-bool IsLarge(const View<T>& u) {
-  using R = Real<T>;
-  constexpr R kLarge = sizeof(R) == 4 ? 0x1p16 : 0x1p128;
-  R least = kLarge, largest = 0;
+bool HasTinyPivot(const View<T>& u) {
   for (std::int64_t j = 0; j < u.rows; ++j) {
-    const R size = Abs1(u.data[j * (u.ld + std::int64_t{1})]);
-    least = std::min(least, size);
-    largest = std::max(largest, size);
+    const T& pivot = u.data[j * (u.ld + std::int64_t{1})];
+    if (Abs1(pivot) < std::numeric_limits<Real<T>>::min()) return true;
   }
-  return largest > kLarge && least >= std::numeric_limits<R>::min();
+  return false;
 }
 
 /// B := alpha U B, from the first rows on: the others are still needed.
@@ -136,19 +130,14 @@ void MultiplyByUpper(std::type_identity_t<T> alpha, const View<T>& u, const View
   }
 }
 
-/// Solves for the identity, and takes the triangle that isn't zero.
+/// Solves X U = I, or U X = I for tiny pivots, and takes the triangle that isn't zero.
 template <int kLeaf, class T>
-void InvertLeaf(const View<T>& u) {
-  const int n = u.rows;
+void InvertLeaf(const View<T>& u, bool isTiny) {
   T inverse[kLeaf * kLeaf] = {};
-  for (int j = 0; j < n; ++j) inverse[j + j * kLeaf] = T(1);
-  TileTrsm(Side::Left, u.isAdjoint ? Triangle::Lower : Triangle::Upper, Op::None, Diagonal::NonUnit,
-           n, n, u.data, u.ld, inverse, kLeaf);
-  for (std::int64_t j = 0; j < n; ++j) {
-    const int begin = u.isAdjoint ? j : 0;
-    const int end = u.isAdjoint ? n : j + 1;
-    std::copy(inverse + begin + j * kLeaf, inverse + end + j * kLeaf, u.data + begin + j * u.ld);
-  }
+  for (int j = 0; j < u.rows; ++j) inverse[j + j * kLeaf] = T(1);
+  const View<T> x = {inverse, u.rows, u.rows, kLeaf, u.isAdjoint};
+  isTiny ? Solve(Triangle::Upper, u, x) : Solve(Triangle::Lower, u.Adjoint(), x.Adjoint());
+  SetUpper(u, x, std::identity());
 }
 
 template <class T>
@@ -161,29 +150,29 @@ void Negate(const View<T>& a) {
 }
 
 /// The inverse of (U V; 0 W) is (U^-1 -U^-1 V W^-1; 0 W^-1).
+///
+/// V is multiplied by the inverse of U, not solved for: so the errors of X U - I are units of
+/// rounding of |X| |U|, whatever the condition of U is. But where a reciprocal overflows, only
+/// solutions keep it to its place.
 template <class T>
-void InvertInHalves(const View<T>& u, bool isLarge) {
+void InvertInHalves(const View<T>& u, bool isTiny) {
   constexpr int kLeaf = 16;
-  if (u.rows <= kLeaf && !isLarge) return InvertLeaf<kLeaf>(u);
-  if (u.rows == 1) {
-    *u.data = Reciprocal(*u.data);
-    return;
-  }
-  const int head = ShareInUnits(u.rows, u.rows <= kLeaf ? 1 : kLeaf, 2, 0).Count();
+  if (u.rows <= kLeaf) return InvertLeaf<kLeaf>(u, isTiny);
+  const int head = ShareInUnits(u.rows, kLeaf, 2, 0).Count();
   const int tail = u.rows - head;
   const View<T> first = u.Block(0, 0, head, head);
   const View<T> corner = u.Block(0, head, head, tail);
   const View<T> second = u.Block(head, head, tail, tail);
-  if (isLarge) {
-    InvertInHalves(first, isLarge);
-    MultiplyByUpper(T(-1), first, corner);
-  } else {
+  if (isTiny) {
     Negate(corner);
     Solve(Triangle::Upper, first, corner);
-    InvertInHalves(first, isLarge);
+    InvertInHalves(first, isTiny);
+  } else {
+    InvertInHalves(first, isTiny);
+    MultiplyByUpper(T(-1), first, corner);
   }
   Solve(Triangle::Lower, second.Adjoint(), corner.Adjoint());
-  InvertInHalves(second, isLarge);
+  InvertInHalves(second, isTiny);
 }
 
 template <class T>
@@ -191,7 +180,7 @@ class Inversion {
  public:
   Inversion(MatrixKind kind, const View<T>& a, int nb, const StepCopies<T>& copies)
       : isHermitian_(kind == MatrixKind::Hermitian),
-        isLarge_(IsLarge(a)),
+        isTiny_(HasTinyPivot(a)),
         a_(a),
         nb_(nb),
         copies_(copies) {}
@@ -221,11 +210,11 @@ class Inversion {
     const View<T> x = X(k);
     std::fill_n(x.data, std::int64_t{nb_} * x.rows, T());
     SetUpper(x, V(k), std::identity());
-    InvertInHalves(x, isLarge_);
+    InvertInHalves(x, isTiny_);
   }
   void KeepCorners(int k) const {
     SetUpper(V(k), Tile(k, k), std::negate<>());
-    if (isLarge_) FindX(k);
+    if (!isTiny_) FindX(k);
     if (isHermitian_) return;
     const View<T> m = M(k);
     SetUpper(m.Adjoint(), Tile(k, k).Adjoint(), std::negate<>());
@@ -234,7 +223,7 @@ class Inversion {
 
   // x := V^-1 x, x := M^-1 x, x := x V^-1 and x := x M^-1
   void SolveWithV(int k, const View<T>& x) const {
-    isLarge_ ? MultiplyByUpper(T(1), X(k), x) : Solve(Triangle::Upper, V(k), x);
+    isTiny_ ? Solve(Triangle::Upper, V(k), x) : MultiplyByUpper(T(1), X(k), x);
   }
   void SolveWithM(int k, const View<T>& x) const { Solve(Triangle::Lower, M(k), x); }
   void DivideByV(const View<T>& x, int k) const {
@@ -272,7 +261,7 @@ class Inversion {
   }
 
   void InvertCorner(int k) const {
-    if (!isLarge_) FindX(k);
+    if (isTiny_) FindX(k);
     const View<T> tile = Tile(k, k);
     const View<T> a = isHermitian_ ? Corner(k, copies_.RoomForM(k)) : tile;
     Copy(X(k), a);
@@ -289,7 +278,7 @@ class Inversion {
   }
 
   const bool isHermitian_;
-  const bool isLarge_;
+  const bool isTiny_;
   const View<T> a_;
   const int nb_;
   const StepCopies<T>& copies_;
@@ -311,7 +300,7 @@ bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T*
 
 template <class T>
 void InvertUpper(const View<T>& u) {
-  InvertInHalves(u, IsLarge(u));
+  InvertInHalves(u, HasTinyPivot(u));
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                               \
