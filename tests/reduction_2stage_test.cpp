@@ -95,6 +95,9 @@ void Check(const TestMatrix<T>& a) {
       if (vect != 'N') {
         EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), allowed);
       }
+      if (vect != 'V') {
+        EXPECT_TRUE(HasSameBits(x.a, Stored(triangle, x.a))) << "the other triangle has changed";
+      }
       if (values.empty()) values = ValuesOf(x.d, x.e);
       // Two reductions in one stage, in different orders, differ by up to a quarter of n.
       EXPECT_LE(Difference(ValuesOf(x.d, x.e), values), 20 + a.columns / 2);

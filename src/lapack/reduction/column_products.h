@@ -32,7 +32,7 @@ struct NoChange {
 };
 
 /// Where the columns of a block lie: how far apart, and how far it is to the next vector of each.
-struct Steps {
+struct Strides {
   std::int64_t column;
   std::int64_t vector;
 };
@@ -41,16 +41,16 @@ struct Steps {
 /// `products`, each element counts for its column, too: A^H x is added to them, with the elements
 /// of x in these rows. `change` may alter the elements before.
 template <class T, int Columns, class Change, class... Products>
-[[gnu::always_inline]] inline void AddProductOfRows(Range rows, T* a, const Steps& steps,
+[[gnu::always_inline]] inline void AddProductOfRows(Range rows, T* a, const Strides& strides,
                                                     const ColumnFactors<T, Columns>& factors,
                                                     const Change& change, const T* x, T* y,
                                                     Products&... products) {
-  for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>, a += steps.vector) {
+  for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>, a += strides.vector) {
     const auto changeRows = change.ForRows(i);
     const typename DotProducts<T, Columns>::Partner partner(LoadElements(x + i));
     SumOfMultiples<T> sums[2] = {SumOfMultiples<T>(LoadElements(y + i)), {}};
     Unroll<Columns>([&](auto j) {
-      const auto elements = changeRows(a + j * steps.column, j);
+      const auto elements = changeRows(a + j * strides.column, j);
       sums[j % 2].Add(elements, factors[j]);
       (products.template Add<j>(elements, partner), ...);
     });

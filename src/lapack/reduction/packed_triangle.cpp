@@ -152,9 +152,9 @@ void PackedTriangle<T>::AddProduct(int member, Range columns, const T* x, T* y) 
       DotProducts<T, kColumns> products;
       T* const panel = Panel(begin).data;
       const std::int64_t square = SquareOf(begin);
-      AddProductOfRows({0, square}, panel, kSteps, factors, ReadAhead<T>(), x, y, products);
+      AddProductOfRows({0, square}, panel, kStrides, factors, ReadAhead<T>(), x, y, products);
       products.AddTo(y + begin);
-      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kSteps, factors,
+      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kStrides, factors,
                        NoChange<T>(), x, y);
     }
   }
@@ -172,10 +172,10 @@ void PackedTriangle<T>::SubtractAndMultiply(std::int64_t order, const T* v, cons
       const ColumnFactors<T, kAtOnce> factors(x + begin + j);
       if (square > 0) {
         DotProducts<T, kAtOnce> products;
-        AddProductOfRows({0, square}, panel, kSteps, factors, change, x, y, products);
+        AddProductOfRows({0, square}, panel, kStrides, factors, change, x, y, products);
         products.AddTo(z + begin + j);
       }
-      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kSteps, factors,
+      AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kStrides, factors,
                        change, x, y);
     }
   }

@@ -110,7 +110,7 @@ class PackedTriangle {
   static constexpr int kColumns = 8 / kParts<T>;
   static constexpr int kLastRows = std::max(kColumns, kElements<T>);
 
-  static constexpr Steps kSteps = {kElements<T>, kColumns* kElements<T>};
+  static constexpr Strides kStrides = {kElements<T>, kColumns* kElements<T>};
 
   static constexpr std::int64_t SquareOf(std::int64_t panel) {
     return panel / kLastRows * kLastRows;

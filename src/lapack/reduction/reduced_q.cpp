@@ -48,11 +48,16 @@ void FormReducedQ(Triangle triangle, int n, T* a, int lda, const T* tau, T* work
   const int order = n - 1;
   int info = 0;
   if (order == 0) return;
-  if (triangle == Triangle::Upper) {
-    fortran::orgql<T>(&order, &order, &order, a, &lda, tau, work, &lwork, &info);
+  // What is known of Q without work has room for TAU meanwhile.
+  const bool isUpper = triangle == Triangle::Upper;
+  T* const known = isUpper ? a + order * std::int64_t{lda} : a + 1;
+  std::copy_n(tau, order, known);
+  if (isUpper) {
+    fortran::orgql<T>(&order, &order, &order, a, &lda, known, work, &lwork, &info);
   } else {
-    fortran::orgqr<T>(&order, &order, &order, a + 1 + lda, &lda, tau, work, &lwork, &info);
+    fortran::orgqr<T>(&order, &order, &order, a + 1 + lda, &lda, known, work, &lwork, &info);
   }
+  std::fill_n(known, order, T(0));
 }
 
 template <class T>

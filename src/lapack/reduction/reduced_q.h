@@ -6,7 +6,7 @@
 
 namespace qlapack {
 
-/// Forms Q in the place of its reflectors.
+/// Forms Q in the place of its reflectors. TAU may lie in the workspace.
 template <class T>
 void FormReducedQ(Triangle triangle, int n, T* a, int lda, const T* tau, T* work, int lwork);
 

@@ -129,9 +129,7 @@ void ReduceInOneStage(const Arguments<T>& x) {
   if (!x.WantsVectors()) return;
   if (!x.WantsQInA()) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
   T* const q = x.WantsQInA() ? x.a : x.hous2;
-  T* const rest = x.WantsQInA() ? x.hous2 : x.a;
-  std::copy_n(tau, n - 1, rest);
-  FormReducedQ(TriangleOf(x.uplo), n, q, x.WantsQInA() ? *x.lda : n, rest, x.work, *x.lwork);
+  FormReducedQ(TriangleOf(x.uplo), n, q, x.WantsQInA() ? *x.lda : n, tau, x.work, *x.lwork);
 }
 
 /// Returns false, with nothing done, when memory is short.
