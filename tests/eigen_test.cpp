@@ -16,6 +16,7 @@
 #include "lapack/eigen/syevd.h"
 #include "qlapack.h"
 #include "support/eigenpairs.h"
+#include "support/hard_matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
 
@@ -154,6 +155,19 @@ TYPED_TEST(EigenDrivers, FindValuesAndVectors) {
     const probes::Threads scope(n == 51 ? 1 : 4);
     Check(Syev<T>, a);
     Check(Syevd<T>, a);
+  }
+}
+
+TYPED_TEST(EigenDrivers, SolveHardMatrices) {
+  using T = TypeParam;
+  for (unsigned seed = 0; seed < 6; ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    const int n = 20 + 15 * seed;
+    const probes::Threads scope(seed % 2 == 0 ? 1 : 4);
+    for (const TestMatrix<T>& a : {HardHermitian<T>(n, seed), HardPositiveDefinite<T>(n, seed)}) {
+      Check(Syev<T>, a);
+      Check(Syevd<T>, a);
+    }
   }
 }
 

@@ -92,4 +92,31 @@ class HardMatrix {
   std::mt19937 random_;
 };
 
+/// The lower triangle of one, and its mirror image.
+template <class T>
+TestMatrix<T> HardHermitian(int n, unsigned seed) {
+  TestMatrix<T> a = HardMatrix<T>::Make(n, n, seed);
+  for (int j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    for (int i = 0; i < j; ++i) a(i, j) = Conj(a(j, i));
+  }
+  return a;
+}
+
+/// The products H^H H of the columns of one, which are of any size. Rounding is just too small to
+/// make it indefinite.
+template <class T>
+TestMatrix<T> HardPositiveDefinite(int n, unsigned seed) {
+  const TestMatrix<T> h = HardMatrix<T>::Make(2 * n, n, seed);
+  TestMatrix<T> a(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i <= j; ++i) {
+      for (int k = 0; k < h.rows; ++k) a(i, j) += Conj(h(k, i)) * h(k, j);
+      a(j, i) = Conj(a(i, j));
+    }
+    a(j, j) = std::real(a(j, j)) * (1 + 8 * n * std::numeric_limits<Real<T>>::epsilon());
+  }
+  return a;
+}
+
 }  // namespace qlapack
