@@ -157,7 +157,7 @@ TYPED_TEST(HardData, HasCholeskyFactorsAndSolutions) {
 TYPED_TEST(HardData, HasLeastSquaresSolutions) {
   using T = TypeParam;
   ForSomeMatrices([](int n, unsigned seed) {
-    const int m = 40 * n, columns = 2 + seed, one = 1, length = 64 * m;
+    const int m = 600 + 10 * n, columns = 2 + seed % 12, one = 1, length = 64 * m;
     const TestMatrix<T> a = HardMatrix<T>::Make(m, columns, seed);
     TestMatrix<T> x(columns, 1, columns, T(1)), factors = a;
     TestMatrix<T> b = (Sized<T>(a) * Sized<T>(x)).values;

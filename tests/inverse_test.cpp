@@ -9,6 +9,7 @@
 #include "lapack/lu/getri_workspace.h"
 #include "qlapack.h"
 #include "support/blas.h"
+#include "support/hard_matrices.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 #include "support/settings.h"
@@ -58,7 +59,10 @@ constexpr double kRounding = 10;
 template <class T>
 struct CholeskyCase {
   CholeskyCase(Triangle triangle, int n)
-      : triangle(triangle), a(RandomPositiveDefinite<T>(n, n)), factor(n, n + 1, n + 3) {
+      : CholeskyCase(triangle, RandomPositiveDefinite<T>(n, n)) {}
+  CholeskyCase(Triangle triangle, const TestMatrix<T>& matrix)
+      : triangle(triangle), a(matrix), factor(a.rows, a.rows + 1, a.rows + 3) {
+    const int n = a.rows;
     for (int j = 0; j < n; ++j) std::copy_n(&a(0, j), n, &factor(0, j));
     lapack::Potrf2(triangle, n, factor.data.data(), factor.ld);
     for (int j = 0; j < n; ++j) {
@@ -105,6 +109,15 @@ TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
     }
     const probes::Threads scope(8);
     CholeskyCase<TypeParam>(triangle, 300).Check();
+  }
+}
+
+TYPED_TEST(Inverse, PotriInvertsSmallMatricesThatAreNearlySingular) {
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    const TestMatrix<TypeParam> a = HardPositiveDefinite<TypeParam>(3 + seed % 8, seed);
+    for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+      CholeskyCase<TypeParam>(triangle, a).Check();
+    }
   }
 }
 

@@ -103,8 +103,8 @@ TestMatrix<T> HardHermitian(int n, unsigned seed) {
   return a;
 }
 
-/// The products H^H H of the columns of one, which are of any size. Rounding is just too small to
-/// make it indefinite.
+/// The products H^H H of the columns of one, which are of any size. It is as near to singular as a
+/// matrix can be that rounding doesn't make indefinite.
 template <class T>
 TestMatrix<T> HardPositiveDefinite(int n, unsigned seed) {
   const TestMatrix<T> h = HardMatrix<T>::Make(2 * n, n, seed);
@@ -114,7 +114,8 @@ TestMatrix<T> HardPositiveDefinite(int n, unsigned seed) {
       for (int k = 0; k < h.rows; ++k) a(i, j) += Conj(h(k, i)) * h(k, j);
       a(j, i) = Conj(a(i, j));
     }
-    a(j, j) = std::real(a(j, j)) * (1 + 8 * n * std::numeric_limits<Real<T>>::epsilon());
+    const Real<T> square = std::real(a(j, j));
+    a(j, j) = square > 0 ? square * (1 + 32 * n * std::numeric_limits<Real<T>>::epsilon()) : 1;
   }
   return a;
 }

@@ -91,14 +91,14 @@ template <class T>
 void InvertUnblocked(const View<T>& a) {
   const int n = a.rows;
   const UpperElements<T> x(a);
-  for (int j = 0; j < n; ++j) {  // X = U^-1
-    const Real<T> reciprocal = 1 / std::real(x(j, j));
-    for (int i = 0; i < j; ++i) {
+  for (int i = n - 1; i >= 0; --i) {  // U X = I. With X U = I, errors of X X^H grow faster.
+    const Real<T> reciprocal = 1 / std::real(x(i, i));
+    for (int j = n - 1; j > i; --j) {
       T sum = 0;
-      for (int k = i; k < j; ++k) sum = Fma(x(i, k), x(k, j), sum);
+      for (int k = i + 1; k <= j; ++k) sum = Fma(x(i, k), x(k, j), sum);
       x(i, j) = -sum * reciprocal;
     }
-    x(j, j) = reciprocal;
+    x(i, i) = reciprocal;
   }
   for (int i = 0; i < n; ++i) {  // X X^H
     for (int j = i; j < n; ++j) {
