@@ -113,7 +113,7 @@ TYPED_TEST(Inverse, PotriInvertsInItsTriangleAndTouchesNothingElse) {
 }
 
 TYPED_TEST(Inverse, PotriInvertsSmallMatricesThatAreNearlySingular) {
-  for (unsigned seed = 0; seed < 60; ++seed) {
+  for (unsigned seed = 0; seed < 400; ++seed) {
     const TestMatrix<TypeParam> a = HardPositiveDefinite<TypeParam>(3 + seed % 8, seed);
     for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
       CholeskyCase<TypeParam>(triangle, a).Check();
