@@ -5,7 +5,7 @@
 # <routine>_netlib_. What those routines call keeps its name and comes from the process's LAPACK.
 # ?GEQRF is the exception: its fall-back is an internal routine, <routine>_reference_.
 
-set(families getrf getri potrf potri ppsv gelqf geqlf gerqf sytrd gttrf
+set(families getri potri ppsv gelqf geqlf gerqf sytrd gttrf
     orgqr orgql orglq orgrq ormqr ormlq ormql ormrq)
 
 set(renamed)  # <routine>=<new name>

@@ -32,7 +32,7 @@ constexpr double kRounding = 50;
 template <class T>
 int ReferencePotrf(Triangle triangle, int n, T* a, int lda) {
   int info = 0;
-  fortran::potrf_netlib<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
+  fortran::potrf2<T>(fortran::Letter(triangle), &n, a, &lda, &info, 1);
   return info;
 }
 

@@ -4,7 +4,6 @@
 
 #include <limits>
 
-#include "frame/reference.h"
 #include "support/blas.h"
 #include "support/matrices.h"
 #include "support/probes.h"
@@ -62,7 +61,7 @@ TEST(GetrfBudget, OfNothingLeavesTheWorkToTheCallingThread) {
     std::vector<int> ipiv(n);
     std::vector<int> expectedIpiv(n);
     int info = 0;
-    fortran::getrf_netlib<T>(&m, &n, expected.data.data(), &m, expectedIpiv.data(), &info);
+    fortran::getrf2<T>(&m, &n, expected.data.data(), &m, expectedIpiv.data(), &info);
     EXPECT_EQ(lapack::Getrf(m, n, a.data.data(), m, ipiv.data()), 0);
     EXPECT_EQ(ipiv, expectedIpiv);
     EXPECT_LE(Difference(a.data, expected.data), 50);

@@ -282,7 +282,7 @@ TYPED_TEST(LuInHalves, FinishesWhenTheRegionGetsFewerThreads) {
   for (const Factored<T>& result : results) ExpectSame(ByReference(a), result);
 }
 
-TYPED_TEST(LuInHalves, FallsBackToTheReferenceWithoutMemory) {
+TYPED_TEST(LuInHalves, WorksAloneWithoutMemory) {
   using T = TypeParam;
   const TestMatrix<T> a = RandomMatrix<T>(kManyRows<T>, 100, kManyRows<T>);
   const probes::Threads scope(4);

@@ -59,8 +59,8 @@ void CheckFactors(TestMatrix<T> a, const Factor<T>& factor) {
   std::vector<int> expectedIpiv = ipiv;
   int expectedInfo = 0;
   OnOneThread([&] {
-    fortran::getrf_netlib<T>(&a.rows, &a.columns, expected.data.data(), &a.ld, expectedIpiv.data(),
-                             &expectedInfo);
+    fortran::getrf2<T>(&a.rows, &a.columns, expected.data.data(), &a.ld, expectedIpiv.data(),
+                       &expectedInfo);
   });
   EXPECT_EQ(factor({a.rows, a.columns, a.data.data(), a.ld, ipiv.data()}), expectedInfo);
   EXPECT_EQ(ipiv, expectedIpiv);

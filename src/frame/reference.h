@@ -13,9 +13,7 @@ template <class T> using QrfCall = void(const int*, const int*, T*, const int*, 
 template <class T> using GttrfCall = void(const int*, T*, T*, T*, T*, int*, int*);
 // clang-format on
 
-QLAPACK_FORTRAN_ALIKE(getrf_netlib, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(getri_netlib, GetriCall)
-QLAPACK_FORTRAN_ALIKE(potrf_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(potri_netlib, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(ppsv_netlib, PpsvCall)
 QLAPACK_FORTRAN_ALIKE(geqrf_reference, QrfCall)

@@ -46,7 +46,8 @@ class LuByBlocks {
                     ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
                     : nullptr) {}
 
-  /// The message that says which memory is missing; NULL when the work can begin.
+  /// The message that says which memory is missing; NULL when the work can begin. Programs may know
+  /// these texts: so they stay, though one thread does what the reference routine did.
   const char* Fault() const {
     if (!shares_) {
       return "GETRF_ORV_THREAD: memory allocation error for work arrays, getrf netlib will be used";
@@ -201,7 +202,7 @@ int FactorByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan) {
   LuByBlocks<T> factorization(matrix, plan);
   if (const char* const fault = factorization.Fault()) {
     OrvInform(fault);
-    return GetrfByReference(matrix);
+    return FactorInHalvesAlone(matrix);
   }
   return factorization.Run();
 }

@@ -95,7 +95,7 @@ int FactorByTeam(const LuPanel<T>& matrix, int members) {
   if (!shares || !steps.IsAllocated()) {
     OrvInform(
         "GETRF2_TEAM_THREAD: memory allocation error for work arrays, getrf netlib will be used");
-    return GetrfByReference(matrix);
+    return FactorInHalvesAlone(matrix);
   }
   OnWorkers(members, [&](int thread, int threads) {
     auto next = steps.For(thread, threads);

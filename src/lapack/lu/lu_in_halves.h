@@ -1,7 +1,6 @@
 // P L U by one half of the columns after the other, on one thread or a team.
 #pragma once
 
-#include "frame/reference.h"
 #include "lapack/lu/lu_panel.h"
 
 namespace qlapack {
@@ -11,7 +10,7 @@ namespace qlapack {
 template <class T>
 void FactorInHalves(const LuPanel<T>& matrix, const Steps& next, LuShare<T>* shares);
 
-/// The same on the calling thread. Returns INFO.
+/// The same on the calling thread, which needs no memory. Returns INFO.
 template <class T>
 int FactorInHalvesAlone(const LuPanel<T>& matrix);
 
@@ -22,14 +21,5 @@ int FactorByTeam(const LuPanel<T>& matrix, int members);
 /// The same with the arguments of ?GETRF, unchecked, and all that a call may use.
 template <class T>
 void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info);
-
-/// The same by the reference routine, for those who get no memory.
-template <class T>
-int GetrfByReference(const LuPanel<T>& matrix) {
-  const auto& [m, n, a, lda, ipiv] = matrix;
-  int info = 0;
-  fortran::getrf_netlib<T>(&m, &n, a, &lda, ipiv, &info);
-  return info;
-}
 
 }  // namespace qlapack
