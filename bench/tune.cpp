@@ -118,8 +118,8 @@ const std::map<std::string, Tunable<T>> kTunables = {
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
         const TeamPartition teams = {plan.threads, plan.panelTeam, plan.updateTeam};
-        FactorByBlocks<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
-                          {LuWay::ByBlocks, teams, plan.blockSize, plan.packsPanels != 0});
+        FactorLuByBlocks<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
+                            {LuWay::ByBlocks, teams, plan.blockSize, plan.packsPanels != 0});
       }}},
     {"getri",
      {{kBlockSize, kWindow},

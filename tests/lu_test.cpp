@@ -108,10 +108,10 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
     SCOPED_TRACE(testing::Message() << teams.threads << " threads, blocks of " << blockSize);
     for (const auto& [m, n] : kShapes) {
       CheckFactors<T>(MatrixWithClearPivots<T>(m, n),
-                      [&](const LuPanel<T>& matrix) { return FactorByBlocks(matrix, plan); });
+                      [&](const LuPanel<T>& matrix) { return FactorLuByBlocks(matrix, plan); });
     }
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100, {47, 60}),
-                    [&](const LuPanel<T>& matrix) { return FactorByBlocks(matrix, plan); });
+                    [&](const LuPanel<T>& matrix) { return FactorLuByBlocks(matrix, plan); });
   }
 }
 
@@ -126,7 +126,7 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
       probes::TakeMessages();
       probes::FailAllocation(i + 1);
-      const int info = FactorByBlocks(matrix, plan);
+      const int info = FactorLuByBlocks(matrix, plan);
       EXPECT_GT(probes::StopFailing(), i);
       std::vector<std::string> expected;  // without packed panels the work goes on
       if (i < faults.size()) {

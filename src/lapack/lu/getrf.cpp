@@ -30,7 +30,7 @@ namespace {
 
 template <class T>
 int FactorAlone(const LuPanel<T>& matrix, LuWay way) {
-  if (way == LuWay::Loops) return FactorTiny(matrix);
+  if (way == LuWay::Loops) return FactorLuByLoops(matrix);
   if (way == LuWay::InRegisters) return FactorSmall(matrix);
   if (way == LuWay::InCache) {
     if (const auto info = FactorInCache(matrix)) return *info;
@@ -62,7 +62,7 @@ template <class T>
 int Factor(const LuPanel<T>& matrix) {
   const GetrfPlan plan = PlanGetrf<T>(matrix.rows, matrix.columns);
   const int threads = plan.teams.threads;
-  if (plan.way == LuWay::ByBlocks) return FactorByBlocks(matrix, plan);
+  if (plan.way == LuWay::ByBlocks) return FactorLuByBlocks(matrix, plan);
   if (plan.way == LuWay::SquareFirst) return FactorSquareFirst(matrix, threads);
   if (plan.teams.panelTeam > 1) return FactorByTeam(matrix, plan.teams.panelTeam);
   int info = 0;

@@ -198,7 +198,7 @@ class LuByBlocks {
 }  // namespace
 
 template <class T>
-int FactorByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan) {
+int FactorLuByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan) {
   LuByBlocks<T> factorization(matrix, plan);
   if (const char* const fault = factorization.Fault()) {
     OrvInform(fault);
@@ -207,7 +207,8 @@ int FactorByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan) {
   return factorization.Run();
 }
 
-#define QLAPACK_DEFINE(letter, T) template int FactorByBlocks(const LuPanel<T>&, const GetrfPlan&);
+#define QLAPACK_DEFINE(letter, T) \
+  template int FactorLuByBlocks(const LuPanel<T>&, const GetrfPlan&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -8,6 +8,6 @@ namespace qlapack {
 /// Factors a matrix by block columns on several threads. It has to be wider than a block column.
 /// Returns INFO.
 template <class T>
-int FactorByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan);
+int FactorLuByBlocks(const LuPanel<T>& matrix, const GetrfPlan& plan);
 
 }  // namespace qlapack

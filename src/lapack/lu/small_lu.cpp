@@ -161,7 +161,7 @@ constexpr auto FactorBy(std::integer_sequence<int, Before...>) {
 }  // namespace
 
 template <class T>
-int FactorTiny(const LuPanel<T>& matrix) {
+int FactorLuByLoops(const LuPanel<T>& matrix) {
   const auto& [m, n, a, lda, ipiv] = matrix;
   int info = 0;
   for (int j = 0; j < std::min(m, n); ++j) {
@@ -200,8 +200,8 @@ int FactorSmall(const LuPanel<T>& matrix) {
   return kFactor[(matrix.rows - 1) / kEach](matrix);
 }
 
-#define QLAPACK_DEFINE(letter, T)             \
-  template int FactorTiny(const LuPanel<T>&); \
+#define QLAPACK_DEFINE(letter, T)                  \
+  template int FactorLuByLoops(const LuPanel<T>&); \
   template int FactorSmall(const LuPanel<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

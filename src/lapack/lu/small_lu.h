@@ -9,7 +9,7 @@ namespace qlapack {
 /// Factors a matrix by plain loops: with a few rows, they are done before vectors are filled.
 /// Returns INFO.
 template <class T>
-int FactorTiny(const LuPanel<T>& matrix);
+int FactorLuByLoops(const LuPanel<T>& matrix);
 
 /// So many rows and columns are few: a column takes a few vectors, each of whose lanes has a bit in
 /// a word.
