@@ -27,7 +27,7 @@ void CopyColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb, co
   crew.ShareColumns(a.IsLarge(), a.cols, [&](Range columns) {
     for (std::int64_t j = columns.begin; j < columns.end; ++j) {
       const T* from = a.data + j * a.ld;
-      if constexpr (kIsComplex<T> && std::is_same_v<Rule, Keep<T>>) {
+      if constexpr (kIsComplex<T> && std::is_same_v<Rule, Move<T, false>>) {
         std::copy_n(from, a.rows, b + j * ldb);  // otherwise they are copied one by one
       } else {
         std::transform(from, from + a.rows, b + j * ldb, rule);

@@ -6,7 +6,8 @@
 #include "frame/buffer.h"
 #include "frame/units.h"
 #include "matcopy/element_rule.h"
-#include "matcopy/tiling.h"
+#include "vectors/pieces.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -24,35 +25,39 @@ void SwapElements(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld)
   }
 }
 
-/// Swaps two blocks, each transposed. They may be the same one.
-template <class T, class Rule>
-void SwapBlocks(T* x, T* y, Rule rule, std::ptrdiff_t ld) {
-  constexpr int kAhead = 128 / sizeof(T);
-  Block<T>::Fetch(x + kAhead, ld);
-  Block<T>::Fetch(y + kAhead, ld);
-  const Block<T> oldX(x, ld);
-  const Block<T> oldY(y, ld);
-  rule(oldX.Transposed()).Store(y, ld);
-  rule(oldY.Transposed()).Store(x, ld);
-}
+template <class T>
+constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 32);
 
-/// Swaps elements as SwapElements does, where the rows and the columns each begin at a multiple of
-/// the blocks' order.
+/// The same for a tile, which is moved as a whole unless it lies partly on the diagonal.
 template <class T, class Rule>
 void SwapTile(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld) {
-  constexpr int kOrder = Block<T>::kOrder;
-  for (std::int64_t i = rows.begin; i < rows.end; i += kOrder) {
-    const std::int64_t rowsEnd = std::min(i + kOrder, rows.end);
-    const std::int64_t columnsEnd = std::min(rowsEnd, columns.end);
-    std::int64_t j = columns.begin;
-    if constexpr (kTakesBlocks<T, Rule>) {
-      for (; rowsEnd - i == kOrder && columnsEnd - j >= kOrder; j += kOrder) {
-        SwapBlocks(a + i + j * ld, a + j + i * ld, rule, ld);
-      }
-    }
-    SwapElements({i, rowsEnd}, {j, columnsEnd}, rule, a, ld);
-  }
+  SwapElements(rows, columns, rule, a, ld);
 }
+template <class T, bool IsConjugated>
+void SwapTile(Range rows, Range columns, Move<T, IsConjugated> rule, T* a, std::ptrdiff_t ld) {
+  const bool isOnDiagonal = rows.begin == columns.begin;
+  if (isOnDiagonal && rows.end != columns.end) return SwapElements(rows, columns, rule, a, ld);
+  constexpr std::int64_t kEdge = kTileEdge<T>;
+  constexpr auto transpose = &TransposeBlock<T, kVectorBytes, IsConjugated>;
+  alignas(64) Real<T> room[kEdge * kEdge * kParts<T>];  // not initialised
+  T* const copy = reinterpret_cast<T*>(room);
+  T* const lower = a + rows.begin + columns.begin * ld;
+  T* const upper = a + columns.begin + rows.begin * ld;
+  transpose(rows.Count(), columns.Count(), lower, ld, copy, kEdge);
+  if (!isOnDiagonal) transpose(columns.Count(), rows.Count(), upper, ld, lower, ld);
+  CopyPiece(columns.Count(), rows.Count(), copy, kEdge, upper, ld);
+}
+
+/// Cuts 0, ..., extent - 1 into tiles.
+struct Tiling {
+  std::int64_t extent;
+  std::int64_t edge;
+
+  std::int64_t Count() const { return (extent + edge - 1) / edge; }
+  Range operator[](std::int64_t tile) const {
+    return {tile * edge, std::min((tile + 1) * edge, extent)};
+  }
+};
 
 /// The tiles to swap with their mirror images: those that don't lie above the diagonal, counted row
 /// by row.
@@ -80,9 +85,6 @@ struct LowerTiles {
   }
 };
 
-template <class T>
-constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 40);
-
 /// Whether several threads swap the tiles. A rectangle is worth starting threads from 4096 elements
 /// on, and always worth a team that runs already.
 bool IsForTeam(const LowerTiles& tiles, const Crew& crew) {
@@ -100,7 +102,7 @@ void TransposeInPlace(CopyMode mode, std::int64_t rows, std::int64_t cols, T alp
   const LowerTiles tiles = {{std::max(rows, cols), kTileEdge<T>},
                             {std::min(rows, cols), kTileEdge<T>}};
   WithElementRule(mode.isConjugated, alpha, [&](auto rule) {
-    const bool isLarge = kTakesBlocks<T, decltype(rule)> && IsForTeam(tiles, crew);
+    const bool isLarge = alpha == T(1) && IsForTeam(tiles, crew);
     crew.ShareTiles(isLarge, tiles.Count(), [&](Range numbers) {
       tiles.ForEach(numbers, [&](Range tileRows, Range tileColumns) {
         SwapTile(tileRows, tileColumns, rule, a, ld);
@@ -140,9 +142,9 @@ void CopyThroughBuffer(CopyMode mode, const CopySource<T>& source, T alpha, T* a
 template <class T>
 void ScaleInPlace(bool isConjugated, const CopySource<T>& source, T alpha, T* a, const Crew& crew) {
   if (kIsComplex<T> && isConjugated) {
-    CopyColumns(source, ScaleConjugate<T>{alpha}, a, source.ld, crew);
+    CopyColumns(source, Scale<T, true>{alpha}, a, source.ld, crew);
   } else if (!(alpha == T(1))) {
-    CopyColumns(source, Scale<T>{alpha}, a, source.ld, crew);
+    CopyColumns(source, Scale<T, false>{alpha}, a, source.ld, crew);
   }
 }
 

@@ -4,9 +4,9 @@
 
 #include "frame/units.h"
 #include "gemm/worker.h"
-#include "matcopy/matcopy.h"
 #include "tiles/trsm.h"
-#include "vectors/elements.h"
+#include "vectors/pieces.h"
+#include "vectors/vector_tile.h"
 
 namespace qlapack {
 namespace {
@@ -93,20 +93,6 @@ View<const T> Pack(OrvGemmPackParam which, const View<const T>& a, T* room) {
   return {room, a.rows, a.columns, a.ld, a.isAdjoint, which};
 }
 
-/// Up to so many elements are copied by plain loops: anything else would take longer to begin.
-constexpr int kFewInRows = 128, kFewInColumns = 10000;
-
-template <class T>
-void CopyFew(const View<const T>& a, const View<T>& c) {
-  for (std::int64_t j = 0; j < c.columns; ++j) {
-    if (!a.isAdjoint) {
-      CopyElements(c.rows, a.data + j * a.ld, c.data + j * c.ld);
-      continue;
-    }
-    for (std::int64_t i = 0; i < c.rows; ++i) c.data[i + j * c.ld] = Conj(a.data[j + i * a.ld]);
-  }
-}
-
 }  // namespace
 
 template <class T>
@@ -132,13 +118,8 @@ void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const 
 template <class T>
 void Copy(const Operand<T>& a, const View<T>& c) {
   if (c.isAdjoint) return Copy(a.Adjoint(), c.Adjoint());
-  const int few = a.isAdjoint ? kFewInRows : kFewInColumns;
-  if (std::int64_t{a.rows} * a.columns <= few) return CopyFew(a, c);
-  const T one = 1;
-  const int members = 1, member = 0;
-  OmatcopyTeam("C", a.isAdjoint ? "C" : "N", a.isAdjoint ? &a.columns : &a.rows,
-               a.isAdjoint ? &a.rows : &a.columns, &one, a.data, &a.ld, c.data, &c.ld, &members,
-               &member);
+  if (!a.isAdjoint) return CopyPiece(a.rows, a.columns, a.data, a.ld, c.data, c.ld);
+  TransposeBlock<T, kVectorBytes, kIsComplex<T>>(a.columns, a.rows, a.data, a.ld, c.data, c.ld);
 }
 
 // In C^H = B^H A^H the left factor is the right one.

@@ -2,15 +2,16 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 
-#include "vectors/pieces.h"
 #include "vectors/simd.h"
 
 namespace qlapack {
 
-/// Square tiles of elements, transposed in vectors of `Bytes`. They are moved as bits.
-template <class T, int Bytes = 16>
+/// Square tiles of elements, transposed in vectors of `Bytes`. They are moved as bits, so every NaN
+/// and every zero keeps its own.
+template <class T, int Bytes = 16, bool IsConjugated = false>
 class VectorTile {
  public:
   static constexpr int kSize = Bytes / sizeof(T);
@@ -36,6 +37,7 @@ class VectorTile {
       for (int size = kBlock; size > kElement; size /= 2) tile.template Deal<kElement, kBlock>();
       for (int size = Bytes; size > kBlock; size /= 2) tile.template Deal<kBlock, Bytes>();
     }
+    if constexpr (IsConjugated && kIsComplex<T>) tile.Conjugate();
     Unroll<kSize>([&](int j) { *reinterpret_cast<Stored*>(to(j)) = tile.columns_[j]; });
   }
 
@@ -67,60 +69,44 @@ class VectorTile {
     }
   }
 
+  void Conjugate() {
+    using Words = decltype(columns_[0] == columns_[0]);
+    constexpr int kWords = sizeof(T) / 8;  // of an element; the last one has the imaginary sign
+    Words signs = {};
+    for (int i = kWords - 1; i < Bytes / 8; i += kWords) {
+      signs[i] = std::numeric_limits<std::int64_t>::min();
+    }
+    for (Vector& column : columns_) {
+      column = reinterpret_cast<Vector>(reinterpret_cast<Words>(column) ^ signs);
+    }
+  }
+
   Vector columns_[kSize];
 };
 
-template <class T, int Bytes>
-void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
-                    T* dest, std::int64_t ldDest);
-
-/// The same by way of copies, if long columns of the source or of the destination collide. Else it
-/// returns false.
-template <class T, int Bytes>
-bool TransposePieces(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
-                     T* dest, std::int64_t ldDest) {
-  constexpr int kSize = VectorTile<T, Bytes>::kSize;
-  constexpr std::int64_t kLong = 4 * kSize;
-  if (rows >= kLong && DoTilesCollide<T, kSize>(ld)) {
-    for (std::int64_t j = 0; j < columns; j += kSize) {
-      const std::int64_t width = std::min<std::int64_t>(kSize, columns - j);
-      ForEachPiece<kSize, T>(rows, [&](auto i, auto height, T* copy, auto ldCopy) {
-        CopyPiece(height, width, source + i + j * ld, ld, copy, ldCopy);
-        TransposeBlock<T, Bytes>(height, width, copy, ldCopy, dest + j + i * ldDest, ldDest);
-      });
-    }
-    return true;
-  }
-  if (columns >= kLong && DoTilesCollide<T, kSize>(ldDest)) {
-    for (std::int64_t i = 0; i < rows; i += kSize) {
-      const std::int64_t width = std::min<std::int64_t>(kSize, rows - i);
-      ForEachPiece<kSize, T>(columns, [&](auto j, auto height, T* copy, auto ldCopy) {
-        TransposeBlock<T, Bytes>(width, height, source + i + j * ld, ld, copy, ldCopy);
-        CopyPiece(height, width, copy, ldCopy, dest + j + i * ldDest, ldDest);
-      });
-    }
-    return true;
-  }
-  return false;
-}
-
 /// dest(i, j) := source(j, i) for a source of any size, in tiles of up to `Bytes`. The last ones
 /// overlap those before.
-template <class T, int Bytes>
+///
+/// It passes a few lines of the cache down the rows of all columns: each line of the source is read
+/// at once, and each of the destination written, wherever they lie.
+template <class T, int Bytes, bool IsConjugated = false>
 void TransposeBlock(std::int64_t rows, std::int64_t columns, const T* source, std::int64_t ld,
                     T* dest, std::int64_t ldDest) {
-  using Tile = VectorTile<T, Bytes>;
+  using Tile = VectorTile<T, Bytes, IsConjugated>;
   if constexpr (Tile::kSize > 1) {
     if (std::min(rows, columns) < Tile::kSize) {
-      return TransposeBlock<T, Bytes / 2>(rows, columns, source, ld, dest, ldDest);
+      return TransposeBlock<T, Bytes / 2, IsConjugated>(rows, columns, source, ld, dest, ldDest);
     }
   }
-  if (TransposePieces<T, Bytes>(rows, columns, source, ld, dest, ldDest)) return;
-  for (std::int64_t tileColumn = 0; tileColumn < columns; tileColumn += Tile::kSize) {
-    const std::int64_t j = std::min(tileColumn, columns - Tile::kSize);
-    for (std::int64_t tileRow = 0; tileRow < rows; tileRow += Tile::kSize) {
-      const std::int64_t i = std::min(tileRow, rows - Tile::kSize);
-      Tile::Transpose(source + i + j * ld, ld, dest + j + i * ldDest, ldDest);
+  const std::int64_t atOnce = columns <= Tile::kSize ? rows : 128 / sizeof(T);
+  for (std::int64_t first = 0; first < rows; first += atOnce) {
+    const std::int64_t end = std::min(first + atOnce, rows);
+    for (std::int64_t tileColumn = 0; tileColumn < columns; tileColumn += Tile::kSize) {
+      const std::int64_t j = std::min(tileColumn, columns - Tile::kSize);
+      for (std::int64_t tileRow = first; tileRow < end; tileRow += Tile::kSize) {
+        const std::int64_t i = std::min(tileRow, rows - Tile::kSize);
+        Tile::Transpose(source + i + j * ld, ld, dest + j + i * ldDest, ldDest);
+      }
     }
   }
 }
