@@ -14,8 +14,8 @@ namespace {
 /// after the other, from these offsets on. A thread takes columns in pairs, one from each end:
 /// together they are as long as any other pair.
 template <class Copy>
-void ForEachColumn(const char* uplo, std::int64_t n, std::int64_t lda, Copy copy) {
-  const auto copyColumn = [&, isUpper = IsOneOf(uplo, "U")](std::int64_t j) {
+void ForEachColumn(Triangle triangle, std::int64_t n, std::int64_t lda, Copy copy) {
+  const auto copyColumn = [&, isUpper = triangle == Triangle::Upper](std::int64_t j) {
     isUpper ? copy(j + 1, j * (j + 1) / 2, j * lda)
             : copy(n - j, j * (2 * n - j + 1) / 2, j * lda + j);
   };
@@ -38,14 +38,25 @@ int ThreadsToCopy(int n) {
 }
 
 template <class T>
+void Unpack(Triangle triangle, int n, const T* ap, T* a, int lda) {
+  ForEachColumn(triangle, n, lda, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, ap + inPacked, a + inFull);
+  });
+}
+
+template <class T>
+void Pack(Triangle triangle, int n, const T* a, int lda, T* ap) {
+  ForEachColumn(triangle, n, lda, [=](auto count, auto inPacked, auto inFull) {
+    CopyElements(count, a + inFull, ap + inPacked);
+  });
+}
+
+template <class T>
 void Tpttr(const char* uplo, const int* n, const T* ap, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("TPTTR", info, {uplo, n, ap, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 5 : 0;
   });
-  if (!isValid) return;
-  ForEachColumn(uplo, *n, *lda, [=](auto count, auto inPacked, auto inFull) {
-    CopyElements(count, ap + inPacked, a + inFull);
-  });
+  if (isValid) Unpack(TriangleOf(uplo), *n, ap, a, *lda);
 }
 
 template <class T>
@@ -53,13 +64,12 @@ void Trttp(const char* uplo, const int* n, const T* a, const int* lda, T* ap, in
   const bool isValid = CheckArguments<T>("TRTTP", info, {uplo, n, a, lda, ap}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
-  if (!isValid) return;
-  ForEachColumn(uplo, *n, *lda, [=](auto count, auto inPacked, auto inFull) {
-    CopyElements(count, a + inFull, ap + inPacked);
-  });
+  if (isValid) Pack(TriangleOf(uplo), *n, a, *lda, ap);
 }
 
 #define QLAPACK_DEFINE(letter, T)                                               \
+  template void Unpack(Triangle, int, const T*, T*, int);                       \
+  template void Pack(Triangle, int, const T*, int, T*);                         \
   template void Tpttr(const char*, const int*, const T*, T*, const int*, int*); \
   template void Trttp(const char*, const int*, const T*, const int*, T*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)

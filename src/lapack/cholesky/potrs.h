@@ -1,8 +1,15 @@
-// Solving with a Cholesky factor, for callers inside the library. Arguments and INFO are those of
-// the LAPACK routines of the same name.
+// Solving with a Cholesky factor, for callers inside the library.
 #pragma once
 
+#include "tiles/view.h"
+
 namespace qlapack {
+
+/// B := A^-1 B with the factor that ?POTRF left in a triangle of A.
+template <class T>
+void SolveWithCholesky(Triangle triangle, const Operand<T>& factor, const View<T>& b);
+
+// Arguments, checks and INFO of the others are those of the LAPACK routines of the same name.
 
 /// Solves A X = B with the factor that ?POTRF left in A.
 template <class T>

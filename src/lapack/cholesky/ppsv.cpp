@@ -27,11 +27,11 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
     if (full == nullptr) return fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     const bool isLarge = ThreadsToCopy(*n) > 1 || ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1;
     InOneRegion(isLarge, [&] {
-      int unused = 0;  // The conversions can't fail.
-      Tpttr(uplo, n, ap, full, &ld, &unused);
-      *info = lapack::Potrf(TriangleOf(uplo), *n, full, ld);
-      if (*info == 0) Potrs(uplo, n, nrhs, full, &ld, b, ldb, info);
-      Trttp(uplo, n, full, &ld, ap, &unused);
+      const Triangle triangle = TriangleOf(uplo);
+      Unpack(triangle, *n, ap, full, ld);
+      *info = lapack::Potrf(triangle, *n, full, ld);
+      if (*info == 0) SolveWithCholesky(triangle, {full, *n, *n, ld}, View<T>{b, *n, *nrhs, *ldb});
+      Pack(triangle, *n, full, ld, ap);
     });
   });
 }

@@ -21,7 +21,7 @@ void Gesv(const int* n, const int* nrhs, T* a, const int* lda, int* ipiv, T* b, 
   if (!isValid) return;
   InOneRegion(ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1, [&] {
     fortran::getrf<T>(n, n, a, lda, ipiv, info);
-    if (*info == 0) Getrs("N", n, nrhs, a, lda, ipiv, b, ldb, info);
+    if (*info == 0) SolveWithLu(Op::None, {a, *n, *n, *lda}, ipiv, View<T>{b, *n, *nrhs, *ldb});
   });
 }
 
