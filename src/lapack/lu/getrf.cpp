@@ -2,7 +2,7 @@
 //
 //     way           for                                             is in
 //     Loops         a few rows and columns                          small_lu
-//     InRegisters   up to 32 to 64 rows and columns                 small_lu
+//     InRegisters   rows and columns up to kSmallOrder: 8 to 64     small_lu
 //     InCache       what the caches of one thread hold              lu_in_cache
 //     InHalves      any other matrix on one thread, and long        lu_in_halves
 //                   columns, in which each thread has its own rows

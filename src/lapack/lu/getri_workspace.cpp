@@ -10,7 +10,8 @@ namespace {
 
 // For each order, and for each number of threads up to the key: the threads that suited when the
 // answers were first given, the order of a tile, and how many steps kept copies of tiles. As
-// measured on machines with 24 to 96 AArch64 cores. Who tunes the work leaves these alone.
+// measured on machines with 24 to 96 AArch64 cores. The work has tiles by these, too, but for what
+// PlanInverse changes: so who tunes the work does it there, and the answers stay.
 
 constexpr int kThreads[] = {24, 48, 96};
 constexpr int kThreadsDouble[] = {24, 48, 72, 92, 96};
