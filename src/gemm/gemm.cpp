@@ -147,8 +147,6 @@ void GemmComputeWrapper(int packParam, int transA, int transB, int m, int n, int
       DescribeProduct(transA, transB, m, n, k, a, lda, b, ldb, c, ldc, alpha, beta);
   if (packParam == kPackedA) product.a.form = OperandForm::Packed;
   if (packParam == kPackedB) product.b.form = OperandForm::Packed;
-  // Part of what the service library is promised, though one set of kernels serves both answers.
-  if constexpr (kIsComplex<T>) OrvGetCfmaAccelerationOption();
   GemmTeamDriver(product);
 }
 
