@@ -4,8 +4,6 @@
 
 #include <atomic>
 #include <cfenv>
-#include <set>
-#include <thread>
 
 #include "support/probes.h"
 #include "threads/one_region.h"
@@ -49,29 +47,6 @@ TEST(OnTeam, RoundsAsTheCallerDoes) {
   OnTeam(4, [](int, int) { EXPECT_EQ(std::fegetround(), FE_UPWARD); });
   EXPECT_EQ(membersThatRoundUpward(), 1);
   std::fesetround(FE_TONEAREST);
-}
-
-/// Each thread begins on the same core.
-TEST(TeamCores, GivesEachMemberItsOwnAndBindsNone) {
-  cpu_set_t all, first;
-  ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
-  if (CPU_COUNT(&all) < 2) GTEST_SKIP() << "there is only one";
-  CPU_ZERO(&first);
-  CPU_SET(sched_getcpu(), &first);
-  TeamCores cores;
-  std::set<int> taken;
-  for (int member = 0; member < 2; ++member) {
-    std::thread([&] {
-      sched_setaffinity(0, sizeof first, &first);
-      sched_setaffinity(0, sizeof all, &all);
-      taken.insert(cores.TakeOne());
-      cpu_set_t allowed;
-      sched_getaffinity(0, sizeof allowed, &allowed);
-      EXPECT_TRUE(CPU_EQUAL(&allowed, &all));
-    }).join();
-  }
-  EXPECT_EQ(taken.size(), 2);
-  EXPECT_FALSE(taken.contains(-1));
 }
 
 /// What the call does between its regions, it does by itself, as if there were no region yet.

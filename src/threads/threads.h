@@ -9,7 +9,7 @@
 
 #include "service/alone.h"
 #include "service/service.h"
-#include "threads/cores.h"
+#include "threads/region_end.h"
 #include "threads/timeline.h"
 
 namespace qlapack {
@@ -106,15 +106,14 @@ void OnTeam(int threads, Work work) {
     return region->Run(threads, run, &work);
   }
   const int rounding = std::fegetround();
-  TeamCores cores;
+  RegionEnd end;
 #pragma omp parallel num_threads(threads)
   {
     const Activity member(activity::kOther);
-    cores.Enter();
     const WithRounding scope(rounding);
     WorkAlone();
     work(omp_get_thread_num(), omp_get_num_threads());
-    cores.Leave();
+    end.Reach();
   }
 }
 
