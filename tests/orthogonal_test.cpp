@@ -161,6 +161,40 @@ TYPED_TEST(Orthogonal, FormsTheReferenceMatrix) {
   }
 }
 
+/// How far some columns of a square Q are from orthonormal, in units of rounding.
+template <class T>
+double DistanceFromOrthonormal(const TestMatrix<T>& q) {
+  // Sums of double numbers are exact enough in long ones, and those of single ones in double ones.
+  using Long = std::conditional_t<sizeof(Real<T>) == 4, double, long double>;
+  constexpr int kStep = 37;
+  double sum = 0;
+  for (int j = kStep / 2; j < q.columns; j += kStep) {
+    for (int i = 0; i < q.columns; ++i) {
+      Long real = i == j ? -1 : 0, imaginary = 0;
+      for (int l = 0; l < q.rows; ++l) {
+        const Long a = std::real(q(l, i)), b = std::imag(q(l, i));
+        const Long c = std::real(q(l, j)), d = std::imag(q(l, j));
+        real += a * c + b * d;
+        imaginary += a * d - b * c;
+      }
+      sum += real * real + imaginary * imaginary;
+    }
+  }
+  return std::sqrt(sum * kStep) / std::numeric_limits<Real<T>>::epsilon();
+}
+
+/// Each of many reflectors rounds what it changes: that must not add up.
+TYPED_TEST(Orthogonal, StaysOrthogonalAfterManyReflectors) {
+  constexpr int kOrder = 400;
+  for (int family = 0; family < 4; ++family) {
+    const FormCase<TypeParam> example(family, {kOrder, kOrder, kOrder});
+    TestMatrix<TypeParam> q = example.start;
+    example.Run(kForm<TypeParam>[family], q, kOrder);
+    EXPECT_LE(DistanceFromOrthonormal(q), 1.25 * DistanceFromOrthonormal(example.expected))
+        << kNames[family];
+  }
+}
+
 TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
   const probes::Threads scope(4, ThreadPolicyAll);
   for (const Shape& shape : {Shape{260, 230, 200}, {900, 100, 80}, {900, 7, 5}}) {

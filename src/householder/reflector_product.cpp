@@ -35,11 +35,12 @@ struct Products {
   Wide<Real<T>> of[kColumns][Vectors];
 };
 
-/// The first `Count` columns of V times some lines, whose rows lie `step` apart.
+/// Adds the first `Count` columns of V times some lines, whose rows lie `step` apart.
 template <int Vectors, int Count, class T>
-Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std::int64_t step) {
+void AddRows(std::int64_t rows, const T* v, const T* x, std::int64_t step,
+             Products<T, Vectors>& total) {
   using R = Real<T>;
-  // Apart from the result, which might lie where V or the lines do: so they stay in registers.
+  // Apart from the total, which might lie where V or the lines do: so they stay in registers.
   Wide<R> sums[Count][Vectors] = {};
   const R* row = reinterpret_cast<const R*>(v);
   const R* lines = reinterpret_cast<const R*>(x);
@@ -52,29 +53,29 @@ Products<T, Vectors> MultiplyRows(std::int64_t rows, const T* v, const T* x, std
           [&](auto k) { sums[i][k] = factors.template AddProduct<i>(sums[i][k], values[k]); });
     });
   }
-  Products<T, Vectors> result;
-  if constexpr (Count < kColumns) result = {};
   Unroll<Count * Vectors>(
-      [&](auto n) { result.of[n / Vectors][n % Vectors] = sums[n / Vectors][n % Vectors]; });
-  return result;
+      [&](auto n) { total.of[n / Vectors][n % Vectors] += sums[n / Vectors][n % Vectors]; });
 }
 
-/// Long columns are worked on piece by piece: that keeps rounding errors of sums small.
-constexpr int kPiece = 256;
+/// Long columns are multiplied piece by piece: that keeps rounding errors of sums small.
+constexpr int kPiece = 64;
+/// They are changed in longer ones, for what is done to be written meanwhile.
+constexpr int kRowsToWrite = 256;
 
 /// V^H x, and for complex lines i times that. Calls prepare(rows) when it needs so many of them.
+/// The unit elements make large products. Where they stand in the first rows, these come last, for
+/// all others to be added among themselves.
 template <int Vectors, int Count, class T, class Prepare>
 Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::int64_t step,
                                          Prepare prepare) {
-  prepare(std::min(rows, kPiece));
-  auto sums = MultiplyRows<Vectors, Count>(std::min(rows, kPiece), v, x, step);
-  for (std::int64_t i = kPiece; i < rows; i += kPiece) {
+  Products<T, Vectors> sums = {};
+  const int first = rows <= kPiece ? 0 : kGroup<T>;
+  for (std::int64_t i = first; i < rows; i += kPiece) {
     const int count = std::min<int>(rows - i, kPiece);
     prepare(i + count);
-    const auto others = MultiplyRows<Vectors, Count>(count, v + i * kGroup<T>, x + i * step, step);
-    Unroll<kColumns * Vectors>(
-        [&](auto n) { sums.of[n / Vectors][n % Vectors] += others.of[n / Vectors][n % Vectors]; });
+    AddRows<Vectors, Count>(count, v + i * kGroup<T>, x + i * step, step, sums);
   }
+  if (first > 0) AddRows<Vectors, Count>(first, v, x, step, sums);
   if constexpr (kIsComplex<T>) {
     Unroll<kGroup<T> * Vectors>([&](auto n) {
       auto& real = sums.of[n / Vectors * 2][n % Vectors];
@@ -86,7 +87,7 @@ Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::
   return sums;
 }
 
-/// x := x + V y for the same.
+/// x := x + V y for the same. The products are added among themselves first: so x is rounded once.
 template <int Vectors, int Count, class T, class Step>
 void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& products, T* x,
                 Step step) {
@@ -96,13 +97,14 @@ void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& produ
   R* lines = reinterpret_cast<R*>(x);
   for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
     const Factors<R, kColumns> factors(row);
-    Wide<R> values[Vectors];
-    Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
-    Unroll<Count>([&](auto i) {
+    Wide<R> sums[Vectors];
+    Unroll<Vectors>([&](auto k) { sums[k] = factors.template Get<0>() * y.of[0][k]; });
+    Unroll<Count - 1>([&](auto i) {
       Unroll<Vectors>(
-          [&](auto k) { values[k] = factors.template AddProduct<i>(values[k], y.of[i][k]); });
+          [&](auto k) { sums[k] = factors.template AddProduct<i + 1>(sums[k], y.of[i + 1][k]); });
     });
-    Unroll<Vectors>([&](auto k) { Store(lines + k * kLanes<R>, values[k]); });
+    Unroll<Vectors>(
+        [&](auto k) { Store(lines + k * kLanes<R>, Load(lines + k * kLanes<R>) + sums[k]); });
   }
 }
 
@@ -229,8 +231,8 @@ void ReflectorProduct<T>::ApplyColumns(const Group& group, int top, bool isLast,
   const bool isAscending = (op_ != Op::None) != isBackward_;
   isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
               : Substitute<false>(group.count, group.couplings, group.factors, products);
-  for (std::int64_t i = 0; i < group.rows; i += kPiece) {
-    const int count = std::min<std::int64_t>(group.rows - i, kPiece);
+  for (std::int64_t i = 0; i < group.rows; i += kRowsToWrite) {
+    const int count = std::min<std::int64_t>(group.rows - i, kRowsToWrite);
     const T* const v = group.v + i * kGroup;
     T* const lines = strip.Row(first + i);
     strip.IsInPlace() ? AddProduct<kVectors, Count>(count, v, products, lines, strip.Step())
