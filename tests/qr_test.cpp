@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cfenv>
 #include <cmath>
 #include <limits>
@@ -9,6 +10,7 @@
 #include "frame/reference.h"
 #include "lapack/qr/blocks.h"
 #include "qlapack.h"
+#include "support/hard_matrices.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -361,6 +363,92 @@ TYPED_TEST(Qr, ReportsTheFirstFault) {
                     pass(6, work), pass(7, &lwork), info);
       });
     }
+  }
+}
+
+/// The errors of A = Q R, with the largest precision that the processor has: how far Q is from
+/// orthogonal, and the largest one of a column of A beside that column. In units of rounding.
+struct Errors {
+  double ofQ, ofColumns;
+};
+
+/// Q and R, or what stands for them: rows are seen as columns, and backward ones from the far end.
+template <class T>
+Errors ErrorsOf(const TestMatrix<T>& a, const TestMatrix<T>& q, const TestMatrix<T>& r) {
+  using Sum = std::complex<long double>;
+  const auto normOf = [&](auto element) {
+    long double squares = 0;
+    for (int i = 0; i < a.rows; ++i) squares += std::norm(Sum(element(i)));
+    return std::sqrt(squares);
+  };
+  long double ofQ = 0, ofColumns = 0;
+  for (int j = 0; j < a.columns; ++j) {
+    for (int k = 0; k <= j; ++k) {
+      Sum product = k == j ? -1 : 0;
+      for (int i = 0; i < a.rows; ++i) product += std::conj(Sum(q(i, k))) * Sum(q(i, j));
+      ofQ = std::max(ofQ, std::abs(product));
+    }
+    const long double error = normOf([&](int i) {
+      Sum sum = a(i, j);
+      for (int k = 0; k <= j; ++k) sum -= Sum(q(i, k)) * Sum(r(k, j));
+      return sum;
+    });
+    ofColumns = std::max(ofColumns, error / normOf([&](int i) { return a(i, j); }));
+  }
+  constexpr double unit = std::numeric_limits<Real<T>>::epsilon();
+  return {static_cast<double>(ofQ) / unit, static_cast<double>(ofColumns) / unit};
+}
+
+template <class T>
+Errors ErrorsOf(const Routine<T>& routine, fortran::QrfCall<T>* call, const TestMatrix<T>& a) {
+  const int m = a.rows, n = a.columns, index = &routine - kRoutines<T>;
+  const bool isRow = routine.isRow, isBackward = index % 2 == 1;
+  /// The element of A as it is factored; its own transposition, or A as it is.
+  const auto place = [&](int i, int j) {
+    const int row = isBackward ? m - 1 - i : i, column = isBackward ? n - 1 - j : j;
+    return isRow ? column + std::int64_t{row} * n : row + std::int64_t{column} * m;
+  };
+  TestMatrix<T> stored(isRow ? n : m, isRow ? m : n, isRow ? n : m), q = a, r(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < m; ++i) stored.data[place(i, j)] = isRow ? Conj(a(i, j)) : a(i, j);
+  }
+  Factored<T> factored = Factor(routine, call, stored);
+  const auto read = [&](int i, int j) {
+    const T x = factored.a.data[place(i, j)];
+    return isRow ? Conj(x) : x;
+  };
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i <= j; ++i) r(i, j) = read(i, j);
+  }
+  std::vector<T> work(n);
+  int info = -1;
+  constexpr auto kFormQ = std::array{PerPrecision<T>(sorgqr_, dorgqr_, cungqr_, zungqr_),
+                                     PerPrecision<T>(sorgql_, dorgql_, cungql_, zungql_),
+                                     PerPrecision<T>(sorglq_, dorglq_, cunglq_, zunglq_),
+                                     PerPrecision<T>(sorgrq_, dorgrq_, cungrq_, zungrq_)};
+  kFormQ[index](&stored.rows, &stored.columns, &n, factored.a.data.data(), &stored.rows,
+                factored.tau.data(), work.data(), &n, &info);
+  EXPECT_EQ(info, 0);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < m; ++i) q(i, j) = read(i, j);
+  }
+  return ErrorsOf(a, q, r);
+}
+
+/// Orthogonal whatever the data are: that is what QR is for.
+TYPED_TEST(Qr, IsAsExactOnHardDataAsTheReference) {
+  using T = TypeParam;
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const Routine<T>& routine = kRoutines<T>[seed % 4];
+    SCOPED_TRACE(testing::Message() << routine.name << ", seed " << seed);
+    TestMatrix<T> a = HardMatrix<T>::Make(1030 + 100 * seed, 2 + seed % 7, seed);
+    // An early outlier makes a reflector that enlarges the columns behind, for the next to reduce.
+    for (int j = 1; j < a.columns; ++j) a(2, j) = 1e9;
+    const probes::Threads scope(1 + seed % 3);
+    const Errors expected = ErrorsOf(routine, routine.reference, a);
+    const Errors actual = ErrorsOf(routine, routine.own, a);
+    EXPECT_LE(actual.ofQ, 20 + 4 * expected.ofQ);
+    EXPECT_LE(actual.ofColumns, 20 + 4 * expected.ofColumns);
   }
 }
 

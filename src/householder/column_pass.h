@@ -48,7 +48,6 @@ template <class T, int Count, int Next>
   // So neighbours have sums of their own, if there are registers for them.
   constexpr int kWork = kParts<T> * (Count + (hasReflector ? Count - Next + 1 : 0));
   constexpr int kTurns = !hasX || kWork > 10 || kVectorBytes == 32 ? 1 : kWork > 5 ? 2 : 4;
-  Products sums[kTurns];
   const auto addRows = [&](T* const row, Products& sums, auto isAtDiagonal, Indices<T> below) {
     // `below` tells how far the rows lie below the diagonal.
     Addend<T> v(Wide<R>{});
@@ -85,22 +84,24 @@ template <class T, int Count, int Next>
       });
     }
   };
-  std::int64_t i = rows.begin;
-  for (; i <= diagonal && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Index<T>(i - diagonal));
+  Products total;
+  for (std::int64_t i = rows.begin; i < rows.end;) {
+    const std::int64_t end = std::min<std::int64_t>(i + kElementsOfSum<T>, rows.end);
+    Products sums[kTurns];
+    for (; i <= diagonal && i < end; i += kElements<T>) {
+      addRows(a + i, sums[0], std::true_type(), ElementNumbers<T>() + Index<T>(i - diagonal));
+    }
+    for (; i + kTurns * kElements<T> <= end; i += kTurns * kElements<T>) {
+      Unroll<kTurns>([&](auto turn) {
+        addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Indices<T>{});
+      });
+    }
+    for (; kTurns > 1 && i < end; i += kElements<T>) {
+      addRows(a + i, sums[0], std::false_type(), Indices<T>{});
+    }
+    if constexpr (hasX) Unroll<kTurns>([&](auto turn) { total.Add(sums[turn]); });
   }
-  for (; i + kTurns * kElements<T> <= rows.end; i += kTurns * kElements<T>) {
-    Unroll<kTurns>([&](auto turn) {
-      addRows(a + i + turn * kElements<T>, sums[turn], std::false_type(), Indices<T>{});
-    });
-  }
-  for (; kTurns > 1 && i < rows.end; i += kElements<T>) {
-    addRows(a + i, sums[0], std::false_type(), Indices<T>{});
-  }
-  if constexpr (hasX) {
-    Unroll<kTurns - 1>([&](auto turn) { sums[0].Add(sums[turn + 1]); });
-    sums[0].StoreTo(products);
-  }
+  if constexpr (hasX) total.StoreTo(products);
 }
 
 /// The passes over `Count` columns, by the number of the column they prepare.

@@ -106,13 +106,13 @@ Wide<Real<T>> LoadRows(const T* from, int count) {
   return LoadElements(from, count);
 }
 
-/// Calls work(i) for whole vectors of rows, and work(i, count) for the `first` ones, fewer than
-/// these take, and for the rest.
+/// Calls work(i) for whole vectors of rows, and work(i, count) for the first ones, `before` of them
+/// and fewer than these take, and for the rest.
 template <class T, class Work>
-[[gnu::always_inline]] inline void ForVectors(std::int64_t first, std::int64_t rows, Work work) {
-  std::int64_t i = first;
-  for (; i + kElements<T> <= rows; i += kElements<T>) work(i);
-  for (const Range end : {Range{0, first}, Range{i, rows}}) {
+[[gnu::always_inline]] inline void ForVectors(Range rows, std::int64_t before, Work work) {
+  std::int64_t i = rows.begin + before;
+  for (; i + kElements<T> <= rows.end; i += kElements<T>) work(i);
+  for (const Range end : {Range{rows.begin, rows.begin + before}, Range{i, rows.end}}) {
     if (end.Count() > 0) work(end.begin, static_cast<int>(end.Count()));
   }
 }
@@ -132,27 +132,32 @@ template <class T, int Reflectors, int Others, bool Couples>
   constexpr int kPairs = Couples ? Reflectors * (Reflectors - 1) / 2 : 0;
   if constexpr (kPairs + Others == 0) return;
   using Products = DotProducts<T, std::max(1, kPairs + Reflectors * Others)>;
-  Products sums;
-  ForVectors<T>(
-      0, rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
-        Wide<Real<T>> x[Reflectors];
-        Unroll<Reflectors>([&](auto j) __attribute__((always_inline)) {
-          x[j] = InRegister<Real<T>>(LoadRows(v.first + i + j * v.next, count...));
-          if constexpr (Couples) {
-            const typename Products::Partner partner(x[j]);
-            Unroll<j>([&](auto k) __attribute__((always_inline)) {
-              sums.template Add<j*(j - 1) / 2 + k>(x[k], partner);
+  Products totals;
+  for (std::int64_t begin = 0, end; begin < rows; begin = end) {
+    end = std::min<std::int64_t>(begin + 2 * kElementsOfSum<T>, rows);
+    Products sums;
+    ForVectors<T>(
+        {begin, end}, 0, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+          Wide<Real<T>> x[Reflectors];
+          Unroll<Reflectors>([&](auto j) __attribute__((always_inline)) {
+            x[j] = InRegister<Real<T>>(LoadRows(v.first + i + j * v.next, count...));
+            if constexpr (Couples) {
+              const typename Products::Partner partner(x[j]);
+              Unroll<j>([&](auto k) __attribute__((always_inline)) {
+                sums.template Add<j*(j - 1) / 2 + k>(x[k], partner);
+              });
+            }
+          });
+          Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+            const typename Products::Partner partner(LoadRows(c.first + i + j * c.next, count...));
+            Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
+              sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
             });
-          }
-        });
-        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
-          const typename Products::Partner partner(LoadRows(c.first + i + j * c.next, count...));
-          Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
-            sums.template Add<kPairs + j * Reflectors + k>(x[k], partner);
           });
         });
-      });
-  sums.StoreTo(products);
+    totals.Add(sums);
+  }
+  totals.StoreTo(products);
 }
 
 /// C := C - V Y.
@@ -164,8 +169,8 @@ template <class T, int Reflectors, int Others, bool IsFresh>
   }
   (std::make_integer_sequence<int, Reflectors * Others>());
   ForVectors<T>(
-      RowsBeforeLine(rows, c.first),
-      rows, [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
+      {0, rows}, RowsBeforeLine(rows, c.first),
+      [&](std::int64_t i, auto... count) __attribute__((always_inline)) {
         Wide<Real<T>> x[Reflectors];
         Unroll<Reflectors>([&](auto k) __attribute__((always_inline)) {
           x[k] = LoadRows(v.first + i + k * v.next, count...);

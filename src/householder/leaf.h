@@ -68,7 +68,14 @@ class Leaf {
   /// the products of the columns behind it. Returns false where too little would be left of a
   /// column for its products to be exact: then the sums are useless, and the columns have to be
   /// factored one after the other.
+  ///
+  /// What rounding does to the products stays in them, however small the columns become. That is
+  /// about a unit of rounding of sizes[j], the square of a column's size at the beginning, and of
+  /// all that reflectors have added since: one with a large element above can make a column much
+  /// larger, before the next one takes that away again. H is as far from orthogonal as this is
+  /// large beside the column that it is made for.
   bool MakeReflectors(int count, LeafSums<T>& sums, LeafReflectors<T>& reflectors, T* tau) {
+    constexpr R kMostLost = 12;  // as much as columns of positive random numbers lose
     auto& [products, square] = sums;
     R sizes[kWidth];
     for (int j = 0; j < count; ++j) {
@@ -81,7 +88,7 @@ class Leaf {
       std::copy_n(products[i], kRoom, ofX);
       for (int r = i + 1; r < count; ++r) AddMultiple<true>(square[r][i], square[r], ofX);
       const R size = std::real(ofX[i]);
-      if (IsTiny(size) || !(size + std::norm(square[i][i]) >= sizes[i] / 4)) return false;
+      if (IsTiny(size) || !(size + std::norm(square[i][i]) >= sizes[i] / kMostLost)) return false;
 
       PassReflector<T> reflector;
       tau[i] = MakeReflector(i, count, true, ofX, square[i], reflector);
@@ -103,6 +110,7 @@ class Leaf {
       AddMultiple(scale, products[i], ofV);
       ofV[i] *= Conj(scale);
       for (int l = i + 1; l < count; ++l) {
+        sizes[l] += std::norm(factors[l] * scale) * sizes[i];
         products[l][i] *= Conj(scale);
         AddMultiple(factors[l], ofV, products[l]);
         AddMultiple<true>(products[l][i], factors, products[l]);
@@ -120,20 +128,9 @@ class Leaf {
   template <int Others>
   [[gnu::flatten]] static void Multiply(std::int64_t rows, const T* v, const T* c, std::int64_t ldc,
                                         T* w) {
+    if (rows > 2 * kElementsOfSum<T>) return MultiplyInParts<Others>(rows, v, c, ldc, w);
     DotProducts<T, kWidth> sums[Others];
-    for (std::int64_t i = 0; i < rows; i += kElements<T>) {
-      const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
-        return std::array{
-            typename DotProducts<T, kWidth>::Partner(LoadElements(c + i + J * ldc))...};
-      }
-      (std::make_integer_sequence<int, Others>());
-      Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
-        const Wide<R> x = LoadElements(v + PlaceInV(i, k));
-        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
-          sums[j].template Add<k>(x, partners[j]);
-        });
-      });
-    }
+    AddProducts<Others>({0, rows}, v, c, ldc, sums);
     Unroll<Others>([&](auto j) __attribute__((always_inline)) { sums[j].StoreTo(w + j * kRoom); });
   }
 
@@ -156,6 +153,40 @@ class Leaf {
       const Wide<R> elements = LoadElements(x + i);
       const Addend<T> addend(IsConjugate ? Conjugated<T>(elements) : elements);
       StoreElements(y + i, addend.AddTo(LoadElements(y + i), Factor<T>(factor)));
+    }
+  }
+
+  /// The same with short sums. On few rows, the totals would take too long.
+  template <int Others>
+  [[gnu::flatten, gnu::noinline]] static void MultiplyInParts(std::int64_t rows, const T* v,
+                                                              const T* c, std::int64_t ldc, T* w) {
+    DotProducts<T, kWidth> totals[Others];
+    for (std::int64_t i = 0; i < rows; i += kElementsOfSum<T>) {
+      DotProducts<T, kWidth> sums[Others];
+      AddProducts<Others>({i, std::min(i + kElementsOfSum<T>, rows)}, v, c, ldc, sums);
+      Unroll<Others>([&](auto j) __attribute__((always_inline)) { totals[j].Add(sums[j]); });
+    }
+    Unroll<Others>([&](auto j)
+                       __attribute__((always_inline)) { totals[j].StoreTo(w + j * kRoom); });
+  }
+
+  /// Adds V^H c for some rows of each column c.
+  template <int Others>
+  [[gnu::always_inline]] static void AddProducts(Range rows, const T* v, const T* c,
+                                                 std::int64_t ldc,
+                                                 DotProducts<T, kWidth> (&sums)[Others]) {
+    for (std::int64_t i = rows.begin; i < rows.end; i += kElements<T>) {
+      const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
+        return std::array{
+            typename DotProducts<T, kWidth>::Partner(LoadElements(c + i + J * ldc))...};
+      }
+      (std::make_integer_sequence<int, Others>());
+      Unroll<kWidth>([&](auto k) __attribute__((always_inline)) {
+        const Wide<R> x = LoadElements(v + PlaceInV(i, k));
+        Unroll<Others>([&](auto j) __attribute__((always_inline)) {
+          sums[j].template Add<k>(x, partners[j]);
+        });
+      });
     }
   }
 

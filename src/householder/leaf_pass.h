@@ -26,13 +26,13 @@ struct LeafReflectors {
 /// Calls work(i, isCounted) for all vectors of rows. Those at the begin may hold rows that don't
 /// count: up to `last`.
 template <class T, class Work>
-[[gnu::always_inline]] inline void ForRowsBelow(std::int64_t last, std::int64_t rows, Work work) {
-  std::int64_t i = 0;
-  for (; i <= last && i < rows; i += kElements<T>) {
+[[gnu::always_inline]] inline void ForRowsBelow(std::int64_t last, Range rows, Work work) {
+  std::int64_t i = rows.begin;
+  for (; i <= last && i < rows.end; i += kElements<T>) {
     const Indices<T> below = ElementNumbers<T>() + Index<T>(i - last);
     work(i, [below](Wide<Real<T>> x, Wide<Real<T>> other) { return below > 0 ? x : other; });
   }
-  for (; i < rows; i += kElements<T>) {
+  for (; i < rows.end; i += kElements<T>) {
     work(i, [](Wide<Real<T>> x, Wide<Real<T>>) { return x; });
   }
 }
@@ -44,20 +44,25 @@ template <class T, int Count>
   constexpr int kTogether = 3;  // their sums fit the registers
   Unroll<(Count + kTogether - 1) / kTogether>([&](auto tile) {
     constexpr int first = tile * kTogether, end = std::min(Count, first + kTogether);
-    DotProducts<T, end> sums[end - first];
-    ForRowsBelow<T>(last, rows, [&](std::int64_t i, auto counted) {
-      using Partner = typename DotProducts<T, end>::Partner;
-      const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
-        return std::array{
-            Partner(counted(LoadElements(a + i + (first + J) * ld), Wide<Real<T>>{}))...};
-      }
-      (std::make_integer_sequence<int, end - first>());
-      Unroll<end>([&](auto k) {
-        const Wide<Real<T>> x = LoadElements(a + i + k * ld);
-        Unroll<end - first>([&](auto j) { sums[j].template Add<k>(x, partners[j]); });
+    DotProducts<T, end> totals[end - first];
+    for (std::int64_t begin = 0; begin < rows; begin += kElementsOfSum<T>) {
+      DotProducts<T, end> sums[end - first];
+      const Range some = {begin, std::min(begin + kElementsOfSum<T>, rows)};
+      ForRowsBelow<T>(last, some, [&](std::int64_t i, auto counted) {
+        using Partner = typename DotProducts<T, end>::Partner;
+        const auto partners = [&]<int... J>(std::integer_sequence<int, J...>) {
+          return std::array{
+              Partner(counted(LoadElements(a + i + (first + J) * ld), Wide<Real<T>>{}))...};
+        }
+        (std::make_integer_sequence<int, end - first>());
+        Unroll<end>([&](auto k) {
+          const Wide<Real<T>> x = LoadElements(a + i + k * ld);
+          Unroll<end - first>([&](auto j) { sums[j].template Add<k>(x, partners[j]); });
+        });
       });
-    });
-    Unroll<end - first>([&](auto j) { sums[j].StoreTo(products[first + j]); });
+      Unroll<end - first>([&](auto j) { totals[j].Add(sums[j]); });
+    }
+    Unroll<end - first>([&](auto j) { totals[j].StoreTo(products[first + j]); });
   });
 }
 
@@ -65,7 +70,7 @@ template <class T, int Count>
 template <class T, int Count>
 [[gnu::flatten]] void ReflectLeaf(const LeafReflectors<T>& reflectors, std::int64_t last,
                                   std::int64_t rows, T* a, std::int64_t ld) {
-  ForRowsBelow<T>(last, rows, [&](std::int64_t i, auto counted) {
+  ForRowsBelow<T>(last, {0, rows}, [&](std::int64_t i, auto counted) {
     Addend<T> v[Count];
     Unroll<Count>([&](auto l) {
       const Wide<Real<T>> old = LoadElements(a + i + l * ld);

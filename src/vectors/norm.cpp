@@ -35,8 +35,15 @@ Wide<double> LoadAsDoubles(const float* x) {
 constexpr int kBlock = 16;
 
 /// The squares of whole blocks, in sixteen independent sums: no addition waits for the one before.
+/// Many blocks are added up in halves: in a long sum of equal terms, all rounding errors have the
+/// same sign.
 template <class R>
 double SumOfBlocks(std::int64_t blocks, const R* x) {
+  constexpr int kMost = 16;
+  if (blocks > kMost) {
+    const std::int64_t half = blocks / 2;
+    return SumOfBlocks(half, x) + SumOfBlocks(blocks - half, x + half * kBlock);
+  }
   constexpr int each = kLanes<double>;
   Wide<double> running[kBlock / each] = {};
   for (; blocks > 0; --blocks, x += kBlock) {

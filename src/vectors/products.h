@@ -169,6 +169,12 @@ class SumOfMultiples {
   Wide<Real<T>> sums_[kPartsApart<T>] = {};
 };
 
+/// So many elements are multiplied and added up one after the other; longer sums are made of such
+/// ones. Where terms are alike, as in constant columns, all rounding errors have the same sign, and
+/// they would grow with the length of a sum.
+template <class T>
+inline constexpr int kElementsOfSum = 16 * kElements<T>;
+
 /// Products a^H x of `Count` vectors a with one x.
 template <class T, int Count>
 class DotProducts {

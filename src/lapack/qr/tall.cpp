@@ -4,7 +4,7 @@
 
 #include "frame/buffer.h"
 #include "frame/units.h"
-#include "gemm/traits.h"
+#include "householder/block_reflector.h"
 #include "householder/panel.h"
 #include "lapack/qr/column_copy.h"
 #include "lapack/qr/qrf_tuning.h"
@@ -75,15 +75,15 @@ class TallFactorization {
     Places(const View<T>& a, std::int64_t width, int shares)
         : sizeOfV(width * (a.rows + shares * kGap)),
           products((a.columns > 2 * width ? 2 : 1) * sizeOfV),
-          inverses(products + shares * width * a.columns),
-          y(inverses + shares * width * width),
+          couplings(products + shares * width * a.columns),
+          y(couplings + shares * width * width),
           panel(y + width * a.columns),
           marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
           end(marks + 2 * a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
     std::int64_t products;  ///< V^H V and V^H C with the rows of each share
-    std::int64_t inverses;  ///< of T, one for each share
+    std::int64_t couplings;  ///< V^H V with all rows, for each share
     std::int64_t y;
     std::int64_t panel;
     std::int64_t marks;
@@ -106,7 +106,6 @@ class TallFactorization {
     return {Block(rows, {panel.first, panel.end}), isBackward_,
             v + width_ * (rows.begin - panel.first + share * kGap)};
   }
-  Triangle TriangleOfT() const { return isBackward_ ? Triangle::Lower : Triangle::Upper; }
   T* ProductsOf(int share) const { return room_ + at_.products + share * width_ * a_.columns; }
 
   /// What belongs to some columns behind the panel, in Y and in a share's V^H C.
@@ -166,11 +165,13 @@ class TallFactorization {
     const View<T> coupling = {ProductsOf(share), k, k, k};
     std::fill_n(coupling.data, k * k, T(0));  // both triangles are added up
     const Range mine = RowsOf(panel, share);
-    for (auto i = mine.begin; i < mine.end; i += kRowsOfPiece) {
-      const Range rows = {i, std::min(i + kRowsOfPiece, mine.end)};
+    // The rows of R come alone: where they are large, small terms would be lost beside theirs.
+    for (auto i = mine.begin, end = i; i < mine.end; i = end) {
+      end = std::min(i + (i == panel.first ? k : kRowsOfPiece), mine.end);
+      const Range rows = {i, end};
       const View<T> some = v.Block(RowsAbove(mine, rows), 0, rows.Count(), k);
       const int beta = i > mine.begin;
-      MultiplyToTriangle(TriangleOfT(), 1, some.Adjoint(), some, beta, coupling);
+      MultiplyToTriangle(Triangle::Upper, 1, some.Adjoint(), some, beta, coupling);
       for (auto j = behind.begin; j < behind.end; j += kColumnsOfPiece) {
         const Range columns = {j, std::min(j + kColumnsOfPiece, behind.end)};
         if (panel.first > 0) Subtract(PanelAt(panel.first - width_), rows, columns);
@@ -189,20 +190,17 @@ class TallFactorization {
     }
   }
 
-  /// Some columns of Y. V^H V = T^-1 + T^-H gives the inverse of T, which is a triangle.
+  /// Some columns of Y.
   void MakeY(const Panel& panel, int share) const {
     const Activity solving(activity::kSolve);
     const int k = panel.columns;
     const Range columns = Share(a_.columns - panel.end, shares_, share);
     const View<T> y = {room_ + at_.y + columns.begin * k, k, static_cast<int>(columns.Count()), k};
     if (y.columns == 0) return;
-    const View<T> inverse = {room_ + at_.inverses + share * width_ * width_, k, k, k};
-    AddUp(panel, {0, k * k}, inverse.data);
+    const View<T> coupling = {room_ + at_.couplings + share * width_ * width_, k, k, k};
+    AddUp(panel, {0, k * k}, coupling.data);
     AddUp(panel, {k * (k + columns.begin), k * (k + columns.end)}, y.data);
-    for (int i = 0; i < k; ++i) {
-      inverse.data[i * (k + 1)] = panel.tau[i] == T(0) ? T(1) : T(1) / panel.tau[i];
-    }
-    Solve<T>(Opposite(TriangleOfT()), inverse.Adjoint(), y);
+    ApplyT<T>(Op::ConjTranspose, isBackward_, coupling, panel.tau, y);
   }
 
   /// In order of the shares, for the bits to be the same each time.
@@ -216,8 +214,9 @@ class TallFactorization {
 
   /// The columns of a share's copy are that much longer at the most than its rows.
   static constexpr int kGap = 2 * 64 / sizeof(T);
-  /// A piece of C stays in the cache from one product to the next.
-  static constexpr int kRowsOfPiece = GemmTraits<T>::kKc;
+  /// A piece of C stays in the cache from one product to the next. So few rows also keep rounding
+  /// errors of sums small.
+  static constexpr int kRowsOfPiece = 128;
   static constexpr int kColumnsOfPiece = 512 * 1024 / sizeof(T) / kRowsOfPiece;
 
   const View<T> a_;
