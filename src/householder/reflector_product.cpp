@@ -35,16 +35,16 @@ struct Products {
   Wide<Real<T>> of[kColumns][Vectors];
 };
 
-/// Adds the first `Count` columns of V times some lines, whose rows lie `step` apart.
+/// The first `Count` columns of V times some lines, from row v on forward or backward.
 template <int Vectors, int Count, class T>
-void AddRows(std::int64_t rows, const T* v, const T* x, std::int64_t step,
-             Products<T, Vectors>& total) {
+[[gnu::always_inline]] inline Products<T, Vectors> MultiplyRows(int rows, int direction, const T* v,
+                                                                const T* x, std::int64_t step) {
   using R = Real<T>;
-  // Apart from the total, which might lie where V or the lines do: so they stay in registers.
+  // Apart from the result, which might lie where V or the lines do: so they stay in registers.
   Wide<R> sums[Count][Vectors] = {};
   const R* row = reinterpret_cast<const R*>(v);
   const R* lines = reinterpret_cast<const R*>(x);
-  for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
+  for (; rows > 0; --rows, row += direction * kColumns, lines += direction * step * kParts<T>) {
     const Factors<R, kColumns> factors(row);
     Wide<R> values[Vectors];
     Unroll<Vectors>([&](auto k) { values[k] = Load(lines + k * kLanes<R>); });
@@ -53,8 +53,11 @@ void AddRows(std::int64_t rows, const T* v, const T* x, std::int64_t step,
           [&](auto k) { sums[i][k] = factors.template AddProduct<i>(sums[i][k], values[k]); });
     });
   }
+  Products<T, Vectors> result;
+  if constexpr (Count < kColumns) result = {};
   Unroll<Count * Vectors>(
-      [&](auto n) { total.of[n / Vectors][n % Vectors] += sums[n / Vectors][n % Vectors]; });
+      [&](auto n) { result.of[n / Vectors][n % Vectors] = sums[n / Vectors][n % Vectors]; });
+  return result;
 }
 
 /// Long columns are multiplied piece by piece: that keeps rounding errors of sums small.
@@ -63,19 +66,26 @@ constexpr int kPiece = 64;
 constexpr int kRowsToWrite = 256;
 
 /// V^H x, and for complex lines i times that. Calls prepare(rows) when it needs so many of them.
-/// The unit elements make large products. Where they stand in the first rows, these come last, for
-/// all others to be added among themselves.
+/// The unit elements, in the first rows or backward in the last ones, make the largest products.
+/// Each sum ends there, for all others to be added among themselves.
 template <int Vectors, int Count, class T, class Prepare>
-Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::int64_t step,
-                                         Prepare prepare) {
-  Products<T, Vectors> sums = {};
-  const int first = rows <= kPiece ? 0 : kGroup<T>;
-  for (std::int64_t i = first; i < rows; i += kPiece) {
-    const int count = std::min<int>(rows - i, kPiece);
-    prepare(i + count);
-    AddRows<Vectors, Count>(count, v + i * kGroup<T>, x + i * step, step, sums);
+Products<T, Vectors> MultiplyWithAdjoint(int rows, bool isBackward, const T* v, const T* x,
+                                         std::int64_t step, Prepare prepare) {
+  Products<T, Vectors> sums;
+  const int pieces = (rows + kPiece - 1) / kPiece;
+  for (int i = 0; i < pieces; ++i) {
+    const int begin = (isBackward ? i : (i + 1) % pieces) * kPiece;
+    const int end = std::min(begin + kPiece, rows);
+    prepare(end);
+    const std::int64_t first = isBackward ? begin : end - 1;
+    const auto others = MultiplyRows<Vectors, Count>(end - begin, isBackward ? 1 : -1,
+                                                     v + first * kGroup<T>, x + first * step, step);
+    Unroll<kColumns * Vectors>([&](auto n) {
+      auto& sum = sums.of[n / Vectors][n % Vectors];
+      const auto& other = others.of[n / Vectors][n % Vectors];
+      sum = i == 0 ? other : sum + other;
+    });
   }
-  if (first > 0) AddRows<Vectors, Count>(first, v, x, step, sums);
   if constexpr (kIsComplex<T>) {
     Unroll<kGroup<T> * Vectors>([&](auto n) {
       auto& real = sums.of[n / Vectors * 2][n % Vectors];
@@ -87,6 +97,10 @@ Products<T, Vectors> MultiplyWithAdjoint(int rows, const T* v, const T* x, std::
   return sums;
 }
 
+/// Long vectors are added by units of their own: so two sums, neither of which waits for the other,
+/// take less time than one. Short ones would take more.
+constexpr int kSums = kVectorBytes == 16 ? 1 : 2;
+
 /// x := x + V y for the same. The products are added among themselves first: so x is rounded once.
 template <int Vectors, int Count, class T, class Step>
 void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& products, T* x,
@@ -97,14 +111,21 @@ void AddProduct(std::int64_t rows, const T* v, const Products<T, Vectors>& produ
   R* lines = reinterpret_cast<R*>(x);
   for (; rows > 0; --rows, row += kColumns, lines += step * kParts<T>) {
     const Factors<R, kColumns> factors(row);
-    Wide<R> sums[Vectors];
-    Unroll<Vectors>([&](auto k) { sums[k] = factors.template Get<0>() * y.of[0][k]; });
-    Unroll<Count - 1>([&](auto i) {
-      Unroll<Vectors>(
-          [&](auto k) { sums[k] = factors.template AddProduct<i + 1>(sums[k], y.of[i + 1][k]); });
+    Wide<R> sums[kSums][Vectors];
+    Unroll<Count>([&](auto i) {
+      Unroll<Vectors>([&](auto k) {
+        auto& sum = sums[i % kSums][k];
+        if constexpr (i < kSums) {
+          sum = factors.template Get<i>() * y.of[i][k];
+        } else {
+          sum = factors.template AddProduct<i>(sum, y.of[i][k]);
+        }
+      });
     });
-    Unroll<Vectors>(
-        [&](auto k) { Store(lines + k * kLanes<R>, Load(lines + k * kLanes<R>) + sums[k]); });
+    Unroll<Vectors>([&](auto k) {
+      if constexpr (kSums == 2) sums[0][k] += sums[1][k];
+      Store(lines + k * kLanes<R>, Load(lines + k * kLanes<R>) + sums[0][k]);
+    });
   }
 }
 
@@ -186,7 +207,8 @@ void ReflectorProduct<T>::MakeReady(int p) const {
   // The couplings are products with lines, too: the rows of V.
   constexpr int kEach = std::min(kGroup, kLines<T, 1>);
   for (int l = 0; l < kGroup; l += kEach) {
-    const auto products = MultiplyWithAdjoint<1, kColumns>(rows, v, v + l, kGroup, [](int) {});
+    const auto products =
+        MultiplyWithAdjoint<1, kColumns>(rows, isBackward_, v, v + l, kGroup, [](int) {});
     for (int i = 0; i < kGroup; ++i) {
       const auto* const row = reinterpret_cast<const T*>(&products.of[i * kParts<T>][0]);
       std::copy_n(row, kEach, couplings + i * kGroup + l);
@@ -225,9 +247,9 @@ void ReflectorProduct<T>::ApplyColumns(const Group& group, int top, bool isLast,
   constexpr int kVectors = Strip::kWidth / kElements<T>;
   constexpr std::integral_constant<int, Strip::kWidth> kOwnStep;
   const int first = group.firstRow - top;
-  auto products =
-      MultiplyWithAdjoint<kVectors, Count>(group.rows, group.v, strip.Row(first), strip.Step(),
-                                           [&](int rows) { strip.ReadTo(first + rows); });
+  auto products = MultiplyWithAdjoint<kVectors, Count>(
+      group.rows, isBackward_, group.v, strip.Row(first), strip.Step(),
+      [&](int rows) { strip.ReadTo(first + rows); });
   const bool isAscending = (op_ != Op::None) != isBackward_;
   isAscending ? Substitute<true>(group.count, group.couplings, group.factors, products)
               : Substitute<false>(group.count, group.couplings, group.factors, products);
