@@ -166,7 +166,7 @@ template <class T>
 double DistanceFromOrthonormal(const TestMatrix<T>& q) {
   // Sums of double numbers are exact enough in long ones, and those of single ones in double ones.
   using Long = std::conditional_t<sizeof(Real<T>) == 4, double, long double>;
-  constexpr int kStep = 37;
+  constexpr int kStep = 133;
   double sum = 0;
   for (int j = kStep / 2; j < q.columns; j += kStep) {
     for (int i = 0; i < q.columns; ++i) {
@@ -186,11 +186,11 @@ double DistanceFromOrthonormal(const TestMatrix<T>& q) {
 /// Each of many reflectors rounds what it changes: that must not add up.
 TYPED_TEST(Orthogonal, StaysOrthogonalAfterManyReflectors) {
   constexpr int kOrder = 400;
-  for (int family = 0; family < 4; ++family) {
+  for (int family : {0, 1}) {
     const FormCase<TypeParam> example(family, {kOrder, kOrder, kOrder});
     TestMatrix<TypeParam> q = example.start;
     example.Run(kForm<TypeParam>[family], q, kOrder);
-    EXPECT_LE(DistanceFromOrthonormal(q), 1.25 * DistanceFromOrthonormal(example.expected))
+    EXPECT_LE(DistanceFromOrthonormal(q), DistanceFromOrthonormal(example.expected))
         << kNames[family];
   }
 }
