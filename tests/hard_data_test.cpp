@@ -154,6 +154,38 @@ TYPED_TEST(HardData, HasCholeskyFactorsAndSolutions) {
 }
 
 /// Where an exact solution exists, QR finds one that is as good, whatever the columns are.
+/// Of orders that are inverted as one block. The errors of two triangles meet here, so some are
+/// larger than others; but a triangle inverted in the wrong order gives millions of units.
+TYPED_TEST(HardData, HasInversesOfPositiveDefiniteMatrices) {
+  using T = TypeParam;
+  ForSomeMatrices([](int n, unsigned seed) {
+    if (n > 130) return;
+    const TestMatrix<T> a = HardPositiveDefinite<T>(n, seed);
+    for (const char* uplo : {"U", "L"}) {
+      TestMatrix<T> x = a, u(n, n, n), adjoint(n, n, n);
+      int info = 99;
+      PerPrecision<T>(spotrf_, dpotrf_, cpotrf_, zpotrf_)(uplo, &n, x.data.data(), &n, &info);
+      ASSERT_EQ(info, 0);
+      for (int j = 0; j < n; ++j) {
+        for (int i = 0; i <= j; ++i) {
+          u(i, j) = *uplo == 'U' ? x(i, j) : Conj(x(j, i));
+          adjoint(j, i) = Conj(u(i, j));
+        }
+      }
+      PerPrecision<T>(spotri_, dpotri_, cpotri_, zpotri_)(uplo, &n, x.data.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+      for (int j = 0; j < n; ++j) {
+        for (int i = 0; i < j; ++i) {
+          *uplo == 'U' ? x(j, i) = Conj(x(i, j)) : x(i, j) = Conj(x(j, i));
+        }
+      }
+      const Sized<T> factored = {a, (Sized<T>(adjoint) * Sized<T>(u)).sizes};
+      EXPECT_LE(ErrorOfProduct<T>(x, factored, Identity<T>(n)), 100 * kMost)
+          << uplo << ", n = " << n;
+    }
+  });
+}
+
 TYPED_TEST(HardData, HasLeastSquaresSolutions) {
   using T = TypeParam;
   ForSomeMatrices([](int n, unsigned seed) {

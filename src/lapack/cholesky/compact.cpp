@@ -1,10 +1,13 @@
-// With L L^H = A and Y = L^-H, by panels of a few columns:
+// With L L^H = A and Y = -L^-1, by panels of a few columns:
 //
 //     L(i,j) = (A(i,j) - sum of L(i,k) L(j,k)^H) L(j,j)^-H     over k < j
-//     Y(i,j) = (I(i,j) - sum of Y(i,k) L(j,k)^H) L(j,j)^-H     over k < j
-//     A^-1(i,j) = sum of Y(i,k) Y(j,k)^H                       over k >= i
+//     Y(i,j) = -(I(i,j) + sum of Y(i,k) L(k,j)) L(j,j)^-1      over k > j
+//     A^-1(i,j) = sum of Y(k,i)^H Y(k,j)                       over k >= i
 //
 // These sums are all the work. Some rows of a panel stay in registers meanwhile.
+//
+// The last column of Y comes first, so Y L = -I holds up to rounding. From the first one on it
+// would be L Y = -I, and A^-1 A far from I where A is nearly singular.
 
 #include "lapack/cholesky/compact.h"
 
@@ -41,8 +44,8 @@ class Compact {
   /// The room of a column with so many rows: an odd number of cache lines, or columns would fall on
   /// each other in the cache.
   static constexpr int RoomFor(int rows) { return RoundUpToOdd(rows + kRows, 64 / sizeof(T)); }
-  /// L begins with the first row of a panel. Y has nothing below its diagonal: with whole columns
-  /// it lies above L, in columns some further on.
+  /// L begins with the first row of a panel, and Y takes its place. Y^H has nothing below its
+  /// diagonal: with whole columns it lies above them, in columns some further on.
   static constexpr int FirstRow(int j) { return j / kWidth * kWidth; }
   static constexpr int kShift = 2 * kRows;
 
@@ -69,11 +72,11 @@ class Compact {
   /// Returns INFO.
   int ToFactor() {
     for (int j = 0; j < n_; j += kWidth) {
-      SetFactors<true>(l_, j, 0, j);
+      PackFactors(j, 0, j);
       const int done = FactorCorner(j);
       if (j + done == n_) break;
       if (done < kWidth) return j + done + 1;
-      SetFactors<true>(l_, j, j, j + kWidth);
+      PackFactors(j, j, j + kWidth);
       for (int i = j + kRows; i < n_; i += kRows) {
         n_ - i > kRows / 2 ? FactorRows<kVectors>(i, j) : FactorRows<kVectors / 2>(i, j);
       }
@@ -82,16 +85,18 @@ class Compact {
   }
 
   void ToInverse() {
-    for (int j = 0; j < n_; j += kWidth) {
-      SetFactors<true>(l_, j, 0, j + kWidth);
+    for (int j = (n_ - 1) / kWidth * kWidth; j >= 0; j -= kWidth) {
       for (int c = 0; c < kWidth; ++c) {
-        reciprocals_[c] = j + c < n_ ? 1 / std::real(l_[j + c][j + c]) : 0;
+        reciprocals_[c] = j + c < n_ ? -1 / std::real(l_[j + c][j + c]) : 0;
       }
-      for (int i = 0; i <= j; i += kRows) InvertRows(i, j);
+      for (int i = (n_ - 1) / kRows * kRows; i + kRows > j; i -= kRows) {
+        n_ - i > kRows / 2 ? InvertRows<kVectors>(i, j) : InvertRows<kVectors / 2>(i, j);
+      }
     }
     for (int j = 0; j < n_; j += kWidth) {
-      SetFactors<false>(y_, j, j, n_);
-      for (int i = j / kRows * kRows; i < n_; i += kRows) MultiplyRows(i, j);
+      for (int i = j / kRows * kRows; i < n_; i += kRows) {
+        n_ - i > kRows / 2 ? MultiplyRows<kVectors>(i, j) : MultiplyRows<kVectors / 2>(i, j);
+      }
     }
     // Rounding may leave an imaginary part.
     for (int j = 0; j < n_; ++j) l_[j][j] = std::real(l_[j][j]);
@@ -103,28 +108,47 @@ class Compact {
   template <int Vectors>
   [[gnu::noinline, gnu::flatten]] void FactorRows(int i, int j) {
     Tile<Vectors> tile = Get<Vectors>(i, j);
-    AddProducts(l_, i, 0, j, tile);
+    AddProducts(l_, i, 0, j, PackedFactors(), tile);
     Solve(j, tile);
     Put(tile, l_, i, j);
   }
 
+  template <int Vectors>
   [[gnu::noinline, gnu::flatten]] void InvertRows(int i, int j) {
-    Tile<> tile;
-    if (j < i + kRows) {
+    Tile<Vectors> tile;
+    if (i < j + kWidth) {
       R one[kWidth][kRows * kParts<T>] = {};
       for (int c = 0; c < kWidth; ++c) one[c][(j - i + c) * kParts<T>] = 1;
       Unroll<kWidth>([&](auto c) {
-        Unroll<kVectors>([&](auto v) { tile.columns[c][v] = Load(one[c] + v * kLanes<R>); });
+        Unroll<Vectors>([&](auto v) { tile.columns[c][v] = Load(one[c] + v * kLanes<R>); });
       });
     }
-    AddProducts(y_, i, i, j, tile);
-    Solve(j, tile);
-    Put(tile, y_, i, j);
+    const Factors factors = FactorsInPlace(j);
+    AddProducts(l_, i, j + kWidth, std::min(i + kRows, n_), factors, tile);
+    Unroll<kWidth>([&](auto after) {
+      constexpr int c = kWidth - 1 - after;
+      Unroll<Vectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
+      AddProduct<0, c>(tile.columns[c], factors, j + c, tile);
+    });
+    Put(tile, l_, i, j);
+    KeepAdjoint(i, j);
   }
 
+  /// Y^H has the vectors for the products, Y the factors.
+  void KeepAdjoint(int i, int j) const {
+    constexpr int kSquare = std::min(kWidth, kEach);
+    const std::int64_t ld = l_[1] - l_[0];
+    for (int row = i; row < std::min(i + kRows, n_); row += kSquare) {
+      for (int c = j; c < j + kWidth; c += kSquare) {
+        VectorTile<T, kSquare * sizeof(T), true>::Transpose(l_[c] + row, ld, adjoint_[row] + c, ld);
+      }
+    }
+  }
+
+  template <int Vectors>
   [[gnu::noinline, gnu::flatten]] void MultiplyRows(int i, int j) {
-    Tile<> tile;
-    AddProducts(y_, i, i, n_, tile);
+    Tile<Vectors> tile;
+    AddProducts(adjoint_, i, std::max(i, j), n_, FactorsInPlace(j), tile);
     Put(tile, l_, i, j);
   }
 
@@ -134,7 +158,7 @@ class Compact {
   /// The next pivot waits for a single division: columns are scaled by the root aside.
   [[gnu::noinline, gnu::flatten]] int FactorCorner(int j) {
     Tile<> tile = Get(j, j);
-    AddProducts(l_, j, 0, j, tile);
+    AddProducts(l_, j, 0, j, PackedFactors(), tile);
     int done = 0;
     UnrollWhile<kWidth>([&](auto c) {
       if (j + c == n_) return false;
@@ -174,35 +198,45 @@ class Compact {
     return done;
   }
 
-  /// The factors of the panel's columns in steps begin, ..., end - 1: its rows of x, conjugated.
-  template <bool IsNegative>
-  void SetFactors(const T* const* x, int j, int begin, int end) {
+  /// What multiplies rows in step k for column c of a panel.
+  struct Factors {
+    const T& operator()(int k, int c) const { return data[k * toNextStep + c * toNextColumn]; }
+
+    const T* data;
+    std::int64_t toNextStep;
+    std::int64_t toNextColumn;
+  };
+  /// The panel's own columns.
+  Factors FactorsInPlace(int j) const { return {l_[j], 1, l_[1] - l_[0]}; }
+  Factors PackedFactors() const { return {reinterpret_cast<const T*>(factors_), kWidth, 1}; }
+  /// Packs the panel's rows of L in steps begin, ..., end - 1: conjugated, and negative.
+  void PackFactors(int j, int begin, int end) {
     for (int k = begin; k < end; ++k) {
       for (int c = 0; c < kWidth; c += kEach) {
-        const Wide<R> factors = Conjugated<T>(LoadElements(x[k] + j + c));
-        Store(factors_ + (k * kWidth + c) * kParts<T>, IsNegative ? -factors : factors);
+        Store(factors_ + (k * kWidth + c) * kParts<T>, -Conjugated<T>(LoadElements(l_[k] + j + c)));
       }
     }
   }
-  const T* FactorsOf(int k) const { return reinterpret_cast<const T*>(factors_) + k * kWidth; }
 
   /// Adds the products of rows of x, from i on, with the factors of steps begin, ..., end - 1.
   template <int Vectors>
-  void AddProducts(const T* const* x, int i, int begin, int end, Tile<Vectors>& tile) const {
+  void AddProducts(const T* const* x, int i, int begin, int end, const Factors& factors,
+                   Tile<Vectors>& tile) const {
     for (int k = begin; k < end; ++k) {
       Wide<R> rows[Vectors];
       Unroll<Vectors>([&](auto v) { rows[v] = LoadElements(x[k] + i + v * kEach); });
-      AddProduct<0>(rows, FactorsOf(k), tile);
+      AddProduct<0>(rows, factors, k, tile);
     }
   }
 
-  template <int First, int Vectors>
-  static void AddProduct(const Wide<R> (&x)[Vectors], const T* factors, Tile<Vectors>& tile) {
+  template <int First, int End = kWidth, int Vectors>
+  static void AddProduct(const Wide<R> (&x)[Vectors], const Factors& factors, int k,
+                         Tile<Vectors>& tile) {
     Addend<T> rows[Vectors];
     Unroll<Vectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
-    Unroll<kWidth - First>([&](auto after) {
+    Unroll<End - First>([&](auto after) {
       constexpr int c = First + after;
-      const Factor<T> factor(factors[c]);
+      const Factor<T> factor(factors(k, c));
       Unroll<Vectors>(
           [&](auto v) { tile.columns[c][v] = rows[v].AddTo(tile.columns[c][v], factor); });
     });
@@ -212,7 +246,7 @@ class Compact {
   void Solve(int j, Tile<Vectors>& tile) const {
     Unroll<kWidth>([&](auto c) {
       Unroll<Vectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
-      AddProduct<c + 1>(tile.columns[c], FactorsOf(j + c), tile);
+      AddProduct<c + 1>(tile.columns[c], PackedFactors(), j + c, tile);
     });
   }
 
@@ -235,9 +269,9 @@ class Compact {
 
   const View<T> a_;
   const int n_;
-  // The columns of L, in the end those of the inverse, and of Y.
+  // The columns of L, Y and the inverse, one after the other, and those of Y^H.
   T* l_[std::max(kFactorOrder<T>, kInverseOrder<T> + kShift) + kWidth];
-  T* const* const y_ = l_ + kShift;
+  T* const* const adjoint_ = l_ + kShift;
   R factors_[(kFactorOrder<T> + kWidth) * kWidth * kParts<T>];  // of a panel
   R reciprocals_[kWidth];                                       // of its diagonal
 };
