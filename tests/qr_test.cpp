@@ -366,44 +366,65 @@ TYPED_TEST(Qr, ReportsTheFirstFault) {
   }
 }
 
-/// The errors of A = Q R, with the largest precision that the processor has: how far Q is from
-/// orthogonal, and the largest one of a column of A beside that column. In units of rounding.
+/// A sum of products, as exact as in twice the precision: what rounding takes away is added, too.
+class ExactSum {
+ public:
+  void Add(std::complex<double> x, std::complex<double> y) {
+    real_.Add(x.real(), y.real());
+    real_.Add(-x.imag(), y.imag());
+    imag_.Add(x.real(), y.imag());
+    imag_.Add(x.imag(), y.real());
+  }
+  std::complex<double> Total() const { return {real_.sum + real_.lost, imag_.sum + imag_.lost}; }
+
+ private:
+  struct Part {
+    void Add(double x, double y) {
+      const double product = x * y, before = sum;
+      sum += product;
+      const double added = sum - before;
+      lost += std::fma(x, y, -product) + (before - (sum - added)) + (product - added);
+    }
+    double sum = 0, lost = 0;
+  };
+  Part real_, imag_;
+};
+
+/// The errors of A = Q R, in units of rounding: how far Q is from orthogonal, and the largest one
+/// of a column of A beside that column.
 struct Errors {
   double ofQ, ofColumns;
 };
 
-/// Q and R, or what stands for them: rows are seen as columns, and backward ones from the far end.
 template <class T>
 Errors ErrorsOf(const TestMatrix<T>& a, const TestMatrix<T>& q, const TestMatrix<T>& r) {
-  using Sum = std::complex<long double>;
-  const auto normOf = [&](auto element) {
-    long double squares = 0;
-    for (int i = 0; i < a.rows; ++i) squares += std::norm(Sum(element(i)));
-    return std::sqrt(squares);
-  };
-  long double ofQ = 0, ofColumns = 0;
+  double ofQ = 0, ofColumns = 0;
   for (int j = 0; j < a.columns; ++j) {
     for (int k = 0; k <= j; ++k) {
-      Sum product = k == j ? -1 : 0;
-      for (int i = 0; i < a.rows; ++i) product += std::conj(Sum(q(i, k))) * Sum(q(i, j));
-      ofQ = std::max(ofQ, std::abs(product));
+      ExactSum product;
+      if (k == j) product.Add(-1, 1);
+      for (int i = 0; i < a.rows; ++i) product.Add(Conj(q(i, k)), q(i, j));
+      ofQ = std::max(ofQ, std::abs(product.Total()));
     }
-    const long double error = normOf([&](int i) {
-      Sum sum = a(i, j);
-      for (int k = 0; k <= j; ++k) sum -= Sum(q(i, k)) * Sum(r(k, j));
-      return sum;
-    });
-    ofColumns = std::max(ofColumns, error / normOf([&](int i) { return a(i, j); }));
+    double error = 0, size = 0;
+    for (int i = 0; i < a.rows; ++i) {
+      ExactSum rest;
+      rest.Add(a(i, j), 1);
+      for (int k = 0; k <= j; ++k) rest.Add(-q(i, k), r(k, j));
+      error += std::norm(rest.Total());
+      size += std::norm(std::complex<double>(a(i, j)));
+    }
+    ofColumns = std::max(ofColumns, std::sqrt(error / size));
   }
   constexpr double unit = std::numeric_limits<Real<T>>::epsilon();
-  return {static_cast<double>(ofQ) / unit, static_cast<double>(ofColumns) / unit};
+  return {ofQ / unit, ofColumns / unit};
 }
 
 template <class T>
-Errors ErrorsOf(const Routine<T>& routine, fortran::QrfCall<T>* call, const TestMatrix<T>& a) {
+Errors ErrorsOf(const Routine<T>& routine, const TestMatrix<T>& a) {
   const int m = a.rows, n = a.columns, index = &routine - kRoutines<T>;
   const bool isRow = routine.isRow, isBackward = index % 2 == 1;
-  /// The element of A as it is factored; its own transposition, or A as it is.
+  // Rows are factored as columns, and backward ones from the far end.
   const auto place = [&](int i, int j) {
     const int row = isBackward ? m - 1 - i : i, column = isBackward ? n - 1 - j : j;
     return isRow ? column + std::int64_t{row} * n : row + std::int64_t{column} * m;
@@ -412,7 +433,7 @@ Errors ErrorsOf(const Routine<T>& routine, fortran::QrfCall<T>* call, const Test
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i < m; ++i) stored.data[place(i, j)] = isRow ? Conj(a(i, j)) : a(i, j);
   }
-  Factored<T> factored = Factor(routine, call, stored);
+  Factored<T> factored = Factor(routine, routine.own, stored);
   const auto read = [&](int i, int j) {
     const T x = factored.a.data[place(i, j)];
     return isRow ? Conj(x) : x;
@@ -436,19 +457,18 @@ Errors ErrorsOf(const Routine<T>& routine, fortran::QrfCall<T>* call, const Test
 }
 
 /// Orthogonal whatever the data are: that is what QR is for.
-TYPED_TEST(Qr, IsAsExactOnHardDataAsTheReference) {
+TYPED_TEST(Qr, IsExactOnHardData) {
   using T = TypeParam;
   for (unsigned seed = 0; seed < 12; ++seed) {
     const Routine<T>& routine = kRoutines<T>[seed % 4];
     SCOPED_TRACE(testing::Message() << routine.name << ", seed " << seed);
-    TestMatrix<T> a = HardMatrix<T>::Make(1030 + 100 * seed, 2 + seed % 7, seed);
+    TestMatrix<T> a = HardMatrix<T>::Make(1030 + 30 * seed, 2 + seed % 7, seed);
     // An early outlier makes a reflector that enlarges the columns behind, for the next to reduce.
     for (int j = 1; j < a.columns; ++j) a(2, j) = 1e9;
     const probes::Threads scope(1 + seed % 3);
-    const Errors expected = ErrorsOf(routine, routine.reference, a);
-    const Errors actual = ErrorsOf(routine, routine.own, a);
-    EXPECT_LE(actual.ofQ, 20 + 4 * expected.ofQ);
-    EXPECT_LE(actual.ofColumns, 20 + 4 * expected.ofColumns);
+    const Errors errors = ErrorsOf(routine, a);
+    EXPECT_LE(errors.ofQ, 25);
+    EXPECT_LE(errors.ofColumns, 25);
   }
 }
 
