@@ -58,13 +58,13 @@ class Compact {
   static int RoomToInvert(int n) { return (RoundUp(n, kWidth) + kShift) * RoomFor(n); }
 
   Compact(const View<T>& a, T* room, bool isInverted) : a_(a), n_(a.rows) {
-    const int wholePanels = RoundUp(n_, kWidth);
-    for (int j = 0; j < wholePanels + (isInverted ? kShift : 0); ++j) {
+    const int columns = RoundUp(n_, kWidth) + (isInverted ? kShift : 0);
+    for (int j = 0; j < columns; ++j) {
       const int first = isInverted ? 0 : FirstRow(j);
       l_[j] = room - first;
       room += RoomFor(n_ - first);
+      ClearElements<kRows>(l_[j] + FirstRow(n_));
     }
-    for (int j = 0; j < wholePanels; ++j) ClearElements<kRows>(l_[j] + FirstRow(n_));
     CopiedTriangle<T, kWidth>(a_, l_).Read();
   }
   void WriteBack() const { CopiedTriangle<T, kWidth>(a_, l_).WriteBack(); }
