@@ -35,15 +35,8 @@ Wide<double> LoadAsDoubles(const float* x) {
 constexpr int kBlock = 16;
 
 /// The squares of whole blocks, in sixteen independent sums: no addition waits for the one before.
-/// Many blocks are added up in halves: in a long sum of equal terms, all rounding errors have the
-/// same sign.
 template <class R>
 double SumOfBlocks(std::int64_t blocks, const R* x) {
-  constexpr int kMost = 16;
-  if (blocks > kMost) {
-    const std::int64_t half = blocks / 2;
-    return SumOfBlocks(half, x) + SumOfBlocks(blocks - half, x + half * kBlock);
-  }
   constexpr int each = kLanes<double>;
   Wide<double> running[kBlock / each] = {};
   for (; blocks > 0; --blocks, x += kBlock) {
@@ -58,11 +51,21 @@ double SumOfBlocks(std::int64_t blocks, const R* x) {
   return sum[0] + sum[1];
 }
 
+/// Many blocks are added up in halves: in a long sum of like terms, all rounding errors have the
+/// same sign.
+template <class R>
+double SumInHalves(std::int64_t blocks, const R* x) {
+  constexpr int kFew = 16;
+  if (blocks <= kFew) return SumOfBlocks(blocks, x);
+  const std::int64_t half = blocks / 2;
+  return SumInHalves(half, x) + SumInHalves(blocks - half, x + half * kBlock);
+}
+
 /// From the first value on, wherever it stands: so equal vectors have equal norms.
 template <class R>
 double SumOfContiguousSquares(std::int64_t n, const R* x) {
   const std::int64_t blocks = n / kBlock;
-  double sum = blocks > 0 ? SumOfBlocks(blocks, x) : 0;
+  double sum = blocks > 0 ? SumInHalves(blocks, x) : 0;
   for (std::int64_t i = blocks * kBlock; i < n; ++i) sum += double{x[i]} * double{x[i]};
   return sum;
 }
