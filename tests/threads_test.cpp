@@ -1,12 +1,15 @@
 #include "threads/threads.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <cfenv>
+#include <thread>
 
 #include "support/probes.h"
 #include "threads/one_region.h"
+#include "threads/task_graph.h"
 
 namespace qlapack {
 namespace {
@@ -75,6 +78,78 @@ TEST(InOneRegion, JoinsTheRegionsOfACall) {
     EXPECT_EQ(OrvGetMaxThreads(), kThreads);
   }
   omp_set_max_active_levels(1);
+}
+
+/// Keeps the calling thread on one core to the end of a scope.
+class OnOneCore {
+ public:
+  explicit OnOneCore(int core) {
+    sched_getaffinity(0, sizeof before_, &before_);
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(core, &one);
+    sched_setaffinity(0, sizeof one, &one);
+  }
+  ~OnOneCore() { sched_setaffinity(0, sizeof before_, &before_); }
+  OnOneCore(const OnOneCore&) = delete;
+
+ private:
+  cpu_set_t before_;
+};
+
+TEST(OwnCore, BelongsToOneThreadAtATime) {
+  const int core = sched_getcpu();
+  const OnOneCore scope(core);
+  const auto canAnotherOneTakeIt = [=] {
+    bool canTake = false;
+    std::thread([&] {
+      const OnOneCore scope(core);
+      canTake = OwnCore::Take();
+      OwnCore::Leave();
+    }).join();
+    return canTake;
+  };
+  EXPECT_TRUE(OwnCore::Take());
+  EXPECT_TRUE(OwnCore::Take());
+  EXPECT_FALSE(canAnotherOneTakeIt());
+  OwnCore::Leave();
+  EXPECT_TRUE(canAnotherOneTakeIt());
+}
+
+/// Tasks of which each is ready when the one before is done.
+class Chain {
+ public:
+  explicit Chain(int length) : length_(length) {}
+
+  std::optional<int> Next() {
+    return WaitForTask<int>([this]() -> Found<int> {
+      const int next = done_.Load();
+      if (next == length_) return Found<int>::Over();
+      return claimed_.Exchange(next, next + 1) ? Found<int>(next) : Found<int>::Nothing();
+    });
+  }
+  void Done(int /*task*/) { done_.Increment(); }
+
+ private:
+  const int length_;
+  SharedCounter claimed_, done_;
+};
+
+/// Those who wait for the core and those who wait for their shares mustn't wait for each other.
+TEST(WorkOn, EndsWhereAllMembersHaveTheSameCore) {
+  const probes::Threads scope(4);
+  const int core = sched_getcpu();
+  int tasks = 0;
+  InOneRegion(true, [&] {
+    for (int i = 0; i < 50; ++i) {
+      Chain chain(20);
+      OnWorkers(4, [&](int, int) {
+        const OnOneCore scope(core);
+        WorkOn(chain, [&](int) { ++tasks; });
+      });
+    }
+  });
+  EXPECT_EQ(tasks, 50 * 20);
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ class SharedSteps {
     void operator()(Work work) {
       const int step = step_++;
       for (int i = member_; i < steps_.shares_; i += members_) steps_.Do(step, i, work);
+      OwnCore::Leave();
       const Activity waiting(activity::kWaiting);
       int passes = isAnyoneLate_ ? kPatience : 0;
       for (Idle idle; steps_.Over().Load() <= step; idle()) {

@@ -22,6 +22,7 @@ struct Team {
   /// Returns once every member has called it.
   void Wait() const {
     if (members == 1) return;
+    OwnCore::Leave();
     const Activity waiting(activity::kWaiting);
     BarrierWait(barrier, rank);
   }

@@ -9,6 +9,7 @@
 
 #include "service/alone.h"
 #include "service/service.h"
+#include "threads/own_core.h"
 #include "threads/region_end.h"
 #include "threads/timeline.h"
 
@@ -107,12 +108,14 @@ void OnTeam(int threads, Work work) {
   }
   const int rounding = std::fegetround();
   RegionEnd end;
+  OwnCore::Take();  // before it wakes others there
 #pragma omp parallel num_threads(threads)
   {
     const Activity member(activity::kOther);
     const WithRounding scope(rounding);
     WorkAlone();
     work(omp_get_thread_num(), omp_get_num_threads());
+    OwnCore::Leave();
     end.Reach();
   }
 }
