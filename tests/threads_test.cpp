@@ -116,6 +116,20 @@ TEST(OwnCore, BelongsToOneThreadAtATime) {
   EXPECT_TRUE(canAnotherOneTakeIt());
 }
 
+/// Who was in a call when another thread forked the process doesn't exist in the child.
+TEST(OwnCore, PassesFromAThreadThatNeverLeavesIt) {
+  const int core = sched_getcpu();
+  const OnOneCore scope(core);
+  std::thread([&] {
+    const OnOneCore scope(core);
+    OwnCore::Take();
+  }).join();
+  EXPECT_FALSE(OwnCore::Take());
+  OwnCore::Await();
+  EXPECT_TRUE(OwnCore::Take());
+  OwnCore::Leave();
+}
+
 /// Tasks of which each is ready when the one before is done.
 class Chain {
  public:

@@ -15,19 +15,20 @@ namespace qlapack {
 class OwnCore {
  public:
   /// Marks the core of the calling thread as its own, unless another one works there.
-  static bool Take() {
+  static bool Take(bool isAbandoned = false) {
     Mark& here = marks_[sched_getcpu() % kCores];
     if (&here == Mine()) return true;
-    if (here.isTaken.exchange(true)) return false;
+    if (here.isTaken.exchange(true) && !isAbandoned) return false;
     Leave();
     Mine() = &here;
     return true;
   }
 
   /// Returns when the calling thread may take a task. Who still has the core after many yields
-  /// shares it with nobody, whatever the mark says: its owner has been moved, or waits.
+  /// shares it with nobody, whatever the mark says: its owner has been moved, waits, or stayed behind
+  /// when this process was forked.
   static void Await() {
-    for (int yields = 0; yields < kMostYields && !Take(); ++yields) sched_yield();
+    for (int yields = 0; !Take(yields >= kMostYields); ++yields) sched_yield();
   }
 
   /// Before the calling thread waits for others: they may need its core.
