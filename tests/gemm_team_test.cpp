@@ -11,31 +11,6 @@
 namespace qlapack {
 namespace {
 
-TEST(TeamSlice, GivesWholeUnitsToAllButTheLastMember) {
-  struct Case {
-    int length, unit, members;
-    std::vector<int> ends;
-  };
-  const Case kCases[] = {
-      {1000, 12, 4, {252, 504, 756, 1000}},
-      {25, 12, 8, {12, 24, 25, 25, 25, 25, 25, 25}},
-      {100, 8, 3, {32, 64, 100}},
-      {0, 8, 2, {0, 0}},
-  };
-  for (const Case& c : kCases) {
-    int end = 0;
-    for (int rank = 0; rank < c.members; ++rank) {
-      const Range slice = TeamSlice(c.length, c.unit, Team{nullptr, c.members, rank});
-      EXPECT_EQ(slice.begin, end) << c.length << ", member " << rank;
-      EXPECT_EQ(slice.end, c.ends[rank]) << c.length << ", member " << rank;
-      end = slice.end;
-    }
-  }
-  // More members than units.
-  EXPECT_EQ(TeamSliceRule(20, 8, 5, 2).Count(), 4);
-  EXPECT_EQ(TeamSliceRule(20, 8, 5, 4).Count(), 0);
-}
-
 template <class T>
 class GemmTeam : public testing::Test {};
 TYPED_TEST_SUITE(GemmTeam, Precisions);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cfenv>
 #include <thread>
+#include <vector>
 
 #include "support/probes.h"
 #include "threads/one_region.h"
@@ -13,6 +14,28 @@
 
 namespace qlapack {
 namespace {
+
+TEST(ShareInUnits, GivesWholeUnitsToAllButTheLastMember) {
+  struct Case {
+    int length, unit, members;
+    std::vector<int> ends;
+  };
+  const Case kCases[] = {
+      {1000, 12, 4, {252, 504, 756, 1000}},
+      {25, 12, 8, {12, 24, 25, 25, 25, 25, 25, 25}},
+      {100, 8, 3, {40, 72, 100}},
+      {0, 8, 2, {0, 0}},
+  };
+  for (const Case& c : kCases) {
+    int end = 0;
+    for (int rank = 0; rank < c.members; ++rank) {
+      const Range slice = ShareInUnits(c.length, c.unit, c.members, rank);
+      EXPECT_EQ(slice.begin, end) << c.length << ", member " << rank;
+      EXPECT_EQ(slice.end, c.ends[rank]) << c.length << ", member " << rank;
+      end = slice.end;
+    }
+  }
+}
 
 // Whoever is called from a region of the library may ask for threads: the library's own product,
 // the BLAS, a routine that the program brings. Regions within regions would then start a multitude.

@@ -7,7 +7,7 @@ namespace qlapack {
 template <class T>
 void GemmSliceTeam(const Team& team, Op opA, Op opB, int m, int n, int k, T alpha, const T* a,
                    int lda, const T* b, int ldb, T beta, T* c, int ldc) {
-  const Range rows = TeamSlice(m, GemmRegisterBlockM<T>(), team);
+  const Range rows = ShareInUnits(m, GemmRegisterBlockM<T>(), team.members, team.rank);
   if (rows.Count() == 0) return;
   const std::int64_t firstOfA = rows.begin * (opA == Op::None ? 1 : std::int64_t{lda});
   GemmComputeWrapper(kPackedNone, TransCodeOf(opA), TransCodeOf(opB), rows.Count(), n, k,

@@ -267,7 +267,7 @@ void CoupleLeaves(const View<T>& t, const View<T>& products, T* room) {
 
 template <class T>
 Range ShareOfRows(std::int64_t rows, int shares, int share) {
-  return share < shares ? TeamSliceRule(rows, 64 / sizeof(T), shares, share) : Range{rows, rows};
+  return share < shares ? ShareInUnits(rows, 64 / sizeof(T), shares, share) : Range{rows, rows};
 }
 
 template <class T>

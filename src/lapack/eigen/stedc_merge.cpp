@@ -130,7 +130,7 @@ void Merge<R>::GroupByPart() {
 /// Each member takes some rows of all columns.
 template <class R>
 void Merge<R>::SetAside(const Team& team) {
-  const Range rows = TeamSlice(n_, kUnit, team);
+  const Range rows = ShareInUnits(n_, kUnit, team.members, team.rank);
   for (int i = 0; i < rotationCount_; ++i) {
     const auto [p, q, c, s] = rotations_[i];
     R* const x = Q(0, p);
@@ -173,7 +173,7 @@ bool Merge<R>::FindRoots(const Team& team) {
 /// z(i)^2 = prod(j) (lambda(j) - D(i)) / prod(j != i) (D(j) - D(i)), with the sign that z(i) had.
 template <class R>
 void Merge<R>::RefineWeights(const Team& team) {
-  const Range mine = TeamSlice(kept_, kUnit, team);
+  const Range mine = ShareInUnits(kept_, kUnit, team.members, team.rank);
   for (std::int64_t i = mine.begin; i < mine.end; ++i) z_[i] = *Q(i, i);
   for (int j = 0; j < kept_; ++j) {
     const R* const differences = Q(0, j);
@@ -191,7 +191,7 @@ void Merge<R>::RefineWeights(const Team& team) {
 /// Each member computes some columns of S and their products, as many at a time as it has room for.
 template <class R>
 void Merge<R>::MultiplyVectors(const Team& team) {
-  const Range mine = TeamSlice(kept_, kUnit, team);
+  const Range mine = ShareInUnits(kept_, kUnit, team.members, team.rank);
   if (mine.Count() == 0) return;
   const std::int64_t working = std::min((kept_ + kUnit - 1) / kUnit, team.members);
   const std::int64_t room = (endOfSpare_ - Rest()) / working;

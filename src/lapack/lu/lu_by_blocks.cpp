@@ -148,8 +148,8 @@ class LuByBlocks {
   }
   /// A member's part of these rows.
   Range RowsBelow(int k, const Team& team) const {
-    return TeamSliceRule(std::max(0, RowsFrom(k + 1)), GemmRegisterBlockM<T>(), team.members,
-                         team.rank);
+    return ShareInUnits(std::max(0, RowsFrom(k + 1)), GemmRegisterBlockM<T>(), team.members,
+                        team.rank);
   }
 
   // ---- packed panels: packed once, L serves all updates by the panel

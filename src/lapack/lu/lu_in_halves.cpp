@@ -42,8 +42,8 @@ class LuInHalves {
             a_.Block(first, columns.begin, known, columns.Count()), Diagonal::Unit);
     });
     next_([&](int share) {
-      const Range rows = TeamSlice(matrix_.rows - middle, GemmRegisterBlockM<T>(),
-                                   {nullptr, next_.Shares(), share});
+      const Range rows =
+          ShareInUnits(matrix_.rows - middle, GemmRegisterBlockM<T>(), next_.Shares(), share);
       if (rows.Count() == 0) return;
       SubtractProduct(a_.Block(middle + rows.begin, first, rows.Count(), known),
                       a_.Block(first, middle, known, end - middle),

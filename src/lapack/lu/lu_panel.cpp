@@ -55,7 +55,7 @@ class Panel {
   Range RowsOf(int share) const {
     const std::int64_t rows = matrix_.rows - begin_;
     if (next_.Shares() == 1) return {begin_, matrix_.rows};  // without divisions
-    const Range mine = TeamSliceRule(rows, 64 / sizeof(T), next_.Shares(), share);
+    const Range mine = ShareInUnits(rows, 64 / sizeof(T), next_.Shares(), share);
     return {begin_ + mine.begin, begin_ + mine.end};
   }
   /// The part of some columns in which a share moves rows.
