@@ -18,6 +18,7 @@
 #include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/stedc_tree.h"
 #include "lapack/eigen/steqr.h"
+#include "lapack/reduction/entries.h"
 #include "tiles/matrix.h"
 
 namespace qlapack {

@@ -127,9 +127,9 @@ void ReduceInOneStage(const Arguments<T>& x) {
   T* const tau = x.work;
   lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, tau, x.work + n - 1, *x.lwork - n + 1);
   if (!x.WantsVectors()) return;
-  if (!x.WantsQInA()) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
-  T* const q = x.WantsQInA() ? x.a : x.hous2;
-  FormReducedQ(TriangleOf(x.uplo), n, q, x.WantsQInA() ? *x.lda : n, tau, x.work, *x.lwork);
+  const View<T> a = {x.a, n, n, *x.lda}, q = x.WantsQInA() ? a : View<T>{x.hous2, n, n, n};
+  if (!x.WantsQInA()) CopyMatrix<T>(a, q);
+  FormReducedQ(TriangleOf(x.uplo), n, q.data, q.ld, tau, x.work, *x.lwork);
 }
 
 /// Returns false, with nothing done, when memory is short.
@@ -142,7 +142,7 @@ bool ReduceLarge(const Arguments<T>& x, int threads) {
                          PlanTwoStages(band, n, threads))) {
     return false;
   }
-  if (x.WantsQInA()) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
+  if (x.WantsQInA()) CopyMatrix<T>({q, n, n, n}, {x.a, n, n, *x.lda});
   return true;
 }
 
