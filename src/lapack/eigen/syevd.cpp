@@ -73,30 +73,17 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
     if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
     return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
   };
+  using Arguments = std::initializer_list<NumberedArgument>;
+  const Arguments data = {{4, x.a}, {6, x.w}};
   if constexpr (kIsComplex<T>) {
-    return CheckWithWorkspace<T>("HEEVD", x.IsQuery(),
-                                 {{1, x.jobz},
-                                  {2, x.uplo},
-                                  {3, x.n},
-                                  {5, x.lda},
-                                  {7, x.work},
-                                  {8, x.lwork},
-                                  {9, x.rwork},
-                                  {10, x.lrwork},
-                                  {11, x.iwork},
-                                  {12, x.liwork}},
-                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
+    const Arguments others = {{1, x.jobz},   {2, x.uplo},   {3, x.n},     {5, x.lda},
+                              {7, x.work},   {8, x.lwork},  {9, x.rwork}, {10, x.lrwork},
+                              {11, x.iwork}, {12, x.liwork}};
+    return CheckWithWorkspace<T>("HEEVD", x.IsQuery(), others, data, x.info, badValue);
   } else {
-    return CheckWithWorkspace<T>("SYEVD", x.IsQuery(),
-                                 {{1, x.jobz},
-                                  {2, x.uplo},
-                                  {3, x.n},
-                                  {5, x.lda},
-                                  {7, x.work},
-                                  {8, x.lwork},
-                                  {9, x.iwork},
-                                  {10, x.liwork}},
-                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
+    const Arguments others = {{1, x.jobz}, {2, x.uplo},  {3, x.n},     {5, x.lda},
+                              {7, x.work}, {8, x.lwork}, {9, x.iwork}, {10, x.liwork}};
+    return CheckWithWorkspace<T>("SYEVD", x.IsQuery(), others, data, x.info, badValue);
   }
 }
 

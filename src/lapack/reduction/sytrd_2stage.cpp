@@ -83,10 +83,7 @@ struct Arguments {
   const int* lwork;
   int* info;
 
-  bool IsQuery() const {
-    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
-    return asks(lhous2) || asks(lwork);
-  }
+  bool IsQuery() const { return IsQueryLength(lhous2) || IsQueryLength(lwork); }
   bool WantsVectors() const { return !IsOneOf(vect, "N"); }
   bool WantsQInA() const { return IsOneOf(vect, "V"); }  ///< else in HOUS2
 
@@ -107,15 +104,10 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
     const Lengths least = LeastLengths(x.WantsVectors(), *x.n);
     return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
   };
-  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.IsQuery(),
-                               {{1, x.vect},
-                                {2, x.uplo},
-                                {3, x.n},
-                                {5, x.lda},
-                                {9, x.hous2},
-                                {10, x.lhous2},
-                                {11, x.work},
-                                {12, x.lwork}},
+  const std::initializer_list<NumberedArgument> others = {
+      {1, x.vect},  {2, x.uplo},    {3, x.n},     {5, x.lda},
+      {9, x.hous2}, {10, x.lhous2}, {11, x.work}, {12, x.lwork}};
+  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.IsQuery(), others,
                                {{4, x.a}, {6, x.d}, {7, x.e}, {8, x.tau}}, x.info, badValue);
 }
 
