@@ -80,6 +80,9 @@ struct NumberedArgument {
   const void* value;
 };
 
+/// Whether the length of a work array is that of a query.
+inline bool IsQueryLength(const int* length) { return length != nullptr && *length == -1; }
+
 /// The same for a routine with workspace. A query leaves `data` alone, so those may be NULL then.
 /// `others`, the lengths of workspace among them, and `data` are tested in the order given;
 /// `badValue(isQuery)` is as above.
@@ -113,8 +116,7 @@ template <class T, class BadValue>
 [[gnu::always_inline]] inline bool CheckWithWorkspace(
     std::string_view routine, const int* lwork, std::initializer_list<NumberedArgument> others,
     std::initializer_list<NumberedArgument> data, int* info, BadValue badValue) {
-  return CheckWithWorkspace<T>(routine, lwork != nullptr && *lwork == -1, others, data, info,
-                               badValue);
+  return CheckWithWorkspace<T>(routine, IsQueryLength(lwork), others, data, info, badValue);
 }
 
 }  // namespace qlapack

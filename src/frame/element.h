@@ -13,35 +13,24 @@ using Half = __fp16;
 using Half = _Float16;
 #endif
 
+template <class RealType, char letter>
+struct TraitsOfPrecision {
+  using Real = RealType;
+  static constexpr char kLetter = letter;
+};
+
 template <class T>
 struct ElementTraits;
-
 template <>
-struct ElementTraits<Half> {
-  using Real = Half;
-  static constexpr char kLetter = 'H';
-};
-
+struct ElementTraits<Half> : TraitsOfPrecision<Half, 'H'> {};
 template <>
-struct ElementTraits<float> {
-  using Real = float;
-  static constexpr char kLetter = 'S';
-};
+struct ElementTraits<float> : TraitsOfPrecision<float, 'S'> {};
 template <>
-struct ElementTraits<double> {
-  using Real = double;
-  static constexpr char kLetter = 'D';
-};
+struct ElementTraits<double> : TraitsOfPrecision<double, 'D'> {};
 template <>
-struct ElementTraits<std::complex<float>> {
-  using Real = float;
-  static constexpr char kLetter = 'C';
-};
+struct ElementTraits<std::complex<float>> : TraitsOfPrecision<float, 'C'> {};
 template <>
-struct ElementTraits<std::complex<double>> {
-  using Real = double;
-  static constexpr char kLetter = 'Z';
-};
+struct ElementTraits<std::complex<double>> : TraitsOfPrecision<double, 'Z'> {};
 
 /// The real type of an element: T itself, or that of its two parts.
 template <class T>

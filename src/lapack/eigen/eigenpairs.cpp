@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "lapack/reduction/entries.h"
 #include "threads/threads.h"
 
 namespace qlapack {

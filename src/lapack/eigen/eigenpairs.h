@@ -24,12 +24,6 @@ void SortValues(int n, R* values);
 template <class R>
 void SortByValue(int n, const R* values, int* numbers);
 
-/// The threads that pay when a matrix of order n is set, or its columns are moved.
-inline int ThreadsToMove(int n, int threads) {
-  constexpr int kSmallestMoved = 500;
-  return n < kSmallestMoved ? 1 : threads;
-}
-
 /// Puts n eigenvalues in ascending order, and the columns of Z with them. Every thread moves some
 /// rows of all columns. Takes room for 3 n integers.
 template <class R>

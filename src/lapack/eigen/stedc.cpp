@@ -18,6 +18,7 @@
 #include "lapack/eigen/eigenpairs.h"
 #include "lapack/eigen/stedc_tree.h"
 #include "lapack/eigen/steqr.h"
+#include "lapack/reduction/entries.h"
 #include "tiles/matrix.h"
 
 namespace qlapack {
@@ -29,7 +30,7 @@ namespace {
 template <class R>
 bool CheckStedc(const char* compz, const int* n, const R* d, const R* e, const R* z, const int* ldz,
                 R* work, const int* lwork, int* iwork, const int* liwork, int* info) {
-  const bool isQuery = lwork != nullptr && liwork != nullptr && (*lwork == -1 || *liwork == -1);
+  const bool isQuery = IsQueryLength(lwork) || IsQueryLength(liwork);
   const bool isValid = CheckWithWorkspace<R>(
       "STEDC", isQuery,
       {{10, liwork}, {9, iwork}, {8, lwork}, {7, work}, {1, compz}, {2, n}, {6, ldz}},

@@ -20,6 +20,7 @@
 #include "lapack/eigen/steqr_graph.h"
 #include "lapack/eigen/steqr_iteration.h"
 #include "lapack/eigen/steqr_rotations.h"
+#include "lapack/reduction/entries.h"
 #include "tiles/matrix.h"
 
 namespace qlapack {

@@ -13,11 +13,11 @@
 #include "lapack/eigen/stedc.h"
 #include "lapack/eigen/syev.h"
 #include "lapack/eigen/syev_values.h"
+#include "lapack/reduction/entries.h"
 #include "lapack/reduction/reduced_q.h"
 #include "lapack/reduction/sytrd_tuning.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
-#include "tiles/matrix.h"
 #include "tiles/view.h"
 
 namespace qlapack {
@@ -73,30 +73,17 @@ bool CheckSyevd(const SyevdArguments<T>& x) {
     if (kIsComplex<T> && *x.lrwork < least.rwork) return 10;
     return *x.liwork < least.iwork ? kIsComplex<T> ? 12 : 10 : 0;
   };
+  using Arguments = std::initializer_list<NumberedArgument>;
+  const Arguments data = {{4, x.a}, {6, x.w}};
   if constexpr (kIsComplex<T>) {
-    return CheckWithWorkspace<T>("HEEVD", x.IsQuery(),
-                                 {{1, x.jobz},
-                                  {2, x.uplo},
-                                  {3, x.n},
-                                  {5, x.lda},
-                                  {7, x.work},
-                                  {8, x.lwork},
-                                  {9, x.rwork},
-                                  {10, x.lrwork},
-                                  {11, x.iwork},
-                                  {12, x.liwork}},
-                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
+    const Arguments others = {{1, x.jobz},   {2, x.uplo},   {3, x.n},     {5, x.lda},
+                              {7, x.work},   {8, x.lwork},  {9, x.rwork}, {10, x.lrwork},
+                              {11, x.iwork}, {12, x.liwork}};
+    return CheckWithWorkspace<T>("HEEVD", x.IsQuery(), others, data, x.info, badValue);
   } else {
-    return CheckWithWorkspace<T>("SYEVD", x.IsQuery(),
-                                 {{1, x.jobz},
-                                  {2, x.uplo},
-                                  {3, x.n},
-                                  {5, x.lda},
-                                  {7, x.work},
-                                  {8, x.lwork},
-                                  {9, x.iwork},
-                                  {10, x.liwork}},
-                                 {{4, x.a}, {6, x.w}}, x.info, badValue);
+    const Arguments others = {{1, x.jobz}, {2, x.uplo},  {3, x.n},     {5, x.lda},
+                              {7, x.work}, {8, x.lwork}, {9, x.iwork}, {10, x.liwork}};
+    return CheckWithWorkspace<T>("SYEVD", x.IsQuery(), others, data, x.info, badValue);
   }
 }
 
@@ -160,8 +147,8 @@ void SolveByDivideAndConquer(const SyevdArguments<T>& x, const Reduction& plan, 
   *x.info = wantsVectors ? SolveWithVectors(x, t, z, rest - n * n) : FindEigenvalues(n, t.d, t.e);
 
   // 4. Transform back: the vectors of A are Q S.
+  const int order = n;
   if (wantsVectors && plan.stages == 2) {
-    const int order = n;
     MultiplyOnAllThreads<T>(1, {q, order, order, order}, {z, order, order, order}, 0,
                             {x.a, order, order, *x.lda});
   } else if (wantsVectors) {
@@ -169,8 +156,7 @@ void SolveByDivideAndConquer(const SyevdArguments<T>& x, const Reduction& plan, 
     T* const room = kIsComplex<T> ? reinterpret_cast<T*>(t.e + n) : z + n * n;
     const std::int64_t length = kIsComplex<T> ? (*x.lrwork - n) / 2 : rest - n * n;
     MultiplyByReducedQ<T>(TriangleOf(x.uplo), n, x.a, *x.lda, t.tau, z, n, room, AsInt(length));
-    LacpyWithThreads("F", n, n, z, n, x.a, *x.lda, ThreadsToMove(n, OrvGetMaxThreads()),
-                     ThreadPolicyTuned);
+    CopyMatrix<T>({z, order, order, order}, {x.a, order, order, *x.lda});
   }
 
   // 5. Scale back.

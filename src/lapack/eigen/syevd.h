@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "frame/arguments.h"
 #include "lapack/eigen/syev_steps.h"
 
 namespace qlapack {
@@ -24,8 +25,7 @@ struct SyevdArguments {
   int* info;
 
   bool IsQuery() const {
-    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
-    return asks(lwork) || asks(lrwork) || asks(liwork);
+    return IsQueryLength(lwork) || IsQueryLength(lrwork) || IsQueryLength(liwork);
   }
 };
 

@@ -50,27 +50,28 @@ int ThreadsToScale(int n) {
 }  // namespace
 
 template <class T>
+void CopyMatrix(const Operand<T>& a, const View<T>& c) {
+  OnWorkers(ThreadsToMove(a.rows, OrvGetMaxThreads()), [&](int member, int members) {
+    const Range mine = Share(a.columns, members, member);
+    for (std::int64_t j = mine.begin; j < mine.end; ++j) {
+      std::copy_n(a.data + j * a.ld, a.rows, c.data + j * c.ld);
+    }
+  });
+}
+
+template <class T>
 Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda) {
   using R = Real<T>;
-  const auto largestOf = [&](int member, int members) {
+  std::int64_t largest = 0;
+  OnWorkers(ThreadsToScale(n), [&](int member, int members) {
     std::int64_t mine = 0;
     ForTriangle(triangle, n, a, lda, member, members, [&](const R* x, std::int64_t count) {
       mine = std::max<std::int64_t>(mine, LargestSize(x, count));
     });
-    return mine;
-  };
-  std::int64_t largest = 0;
-  const int threads = ThreadsToScale(n);
-  if (threads == 1) {
-    largest = largestOf(0, 1);
-  } else {
-    OnWorkers(threads, [&](int member, int members) {
-      const std::int64_t mine = largestOf(member, members);
-      std::int64_t found = AtomicLoadInt64(&largest);
-      while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
-      }
-    });
-  }
+    std::int64_t found = AtomicLoadInt64(&largest);
+    while (found < mine && !AtomicCmpxchgInt64(&largest, &found, mine)) {
+    }
+  });
   return std::bit_cast<R>(static_cast<Bits<R>>(largest));
 }
 
@@ -83,8 +84,9 @@ void ScaleTriangle(Triangle triangle, int n, T* a, int lda, Real<T> factor) {
   });
 }
 
-#define QLAPACK_DEFINE(letter, T)                        \
-  template Real<T> LargestEntry(Triangle, int, T*, int); \
+#define QLAPACK_DEFINE(letter, T)                                 \
+  template void CopyMatrix(const View<const T>&, const View<T>&); \
+  template Real<T> LargestEntry(Triangle, int, T*, int);          \
   template void ScaleTriangle(Triangle, int, T*, int, Real<T>);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -1,9 +1,22 @@
-// The entries of a Hermitian matrix, of which one triangle is stored.
+// What is done to each entry of a matrix of order n, by all threads where that pays.
 #pragma once
 
-#include "frame/options.h"
+#include "tiles/view.h"
 
 namespace qlapack {
+
+/// The threads that pay when such a matrix is set, or its columns are moved.
+inline int ThreadsToMove(int n, int threads) {
+  constexpr int kSmallestMoved = 500;
+  return n < kSmallestMoved ? 1 : threads;
+}
+
+/// C := A as both are stored. Whole columns are copied faster than Copy does it: without reading
+/// what they overwrite.
+template <class T>
+void CopyMatrix(const Operand<T>& a, const View<T>& c);
+
+// Of a Hermitian matrix, one triangle is stored.
 
 /// The largest part of an entry; NaN if there is one.
 template <class T>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/lapack.h"
+#include "lapack/reduction/entries.h"
 #include "threads/threads.h"
 
 namespace qlapack {
@@ -12,8 +13,7 @@ namespace {
 /// first or the last row and column of Q are those of the identity. Every thread moves some rows.
 template <class T>
 void MoveReflectors(Triangle triangle, std::int64_t n, T* a, std::int64_t lda) {
-  constexpr int kSmallestShifted = 1000;
-  OnWorkers(n < kSmallestShifted ? 1 : OrvGetMaxThreads(), [&](int member, int members) {
+  OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
     const Range rows = ShareInUnits(n, 128 / sizeof(T), members, member);
     const auto copy = [&](std::int64_t begin, std::int64_t end, std::int64_t from,
                           std::int64_t to) {
@@ -22,20 +22,16 @@ void MoveReflectors(Triangle triangle, std::int64_t n, T* a, std::int64_t lda) {
       if (begin < end)
         std::copy(a + begin + from * lda, a + end + from * lda, a + begin + to * lda);
     };
-    const auto set = [&](std::int64_t i, std::int64_t j, T value) {
-      if (rows.begin <= i && i < rows.end) a[i + j * lda] = value;
-    };
     const std::int64_t one = triangle == Triangle::Upper ? n - 1 : 0;
     if (triangle == Triangle::Upper) {
       for (std::int64_t j = 0; j < n - 1; ++j) copy(0, j, j + 1, j);
     } else {
       for (std::int64_t j = n - 1; j > 0; --j) copy(j + 1, n, j - 1, j);
     }
-    for (std::int64_t i = 0; i < n; ++i) {
-      set(i, one, 0);
-      set(one, i, 0);
+    for (std::int64_t i = rows.begin; i < rows.end; ++i) a[i + one * lda] = i == one;
+    for (std::int64_t j = 0; j < n && rows.begin <= one && one < rows.end; ++j) {
+      a[one + j * lda] = j == one;
     }
-    set(one, one, 1);
   });
 }
 

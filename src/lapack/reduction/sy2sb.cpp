@@ -13,23 +13,12 @@
 #include <array>
 
 #include "householder/panel.h"
-#include "matcopy/matcopy.h"
 
 namespace qlapack {
 namespace {
 
 /// The rest of the matrix is worked on by so many rows at a time.
 constexpr int kRowsAtOnce = 128;
-
-/// to := from, some of the columns as share number `share`.
-template <class T>
-void CopyShare(int shares, int share, const View<const T>& from, const View<T>& to) {
-  const int rows = from.isAdjoint ? from.columns : from.rows;
-  const int columns = from.isAdjoint ? from.rows : from.columns;
-  const T one = 1;
-  OmatcopyTeam("C", from.isAdjoint == to.isAdjoint ? "N" : "C", &rows, &columns, &one, from.data,
-               &from.ld, to.data, &to.ld, &shares, &share);
-}
 
 /// Where the parts of the work memory begin.
 template <class T>
@@ -74,7 +63,7 @@ class ToBand {
   void Factor(int i) {
     if (!IsPanel(i)) return CopyToBand(i, n_, n_);
     const View<T> v = V(i), panel = a_.Block(i + band_, i, v.rows, v.columns);
-    CopyShare<T>(1, 0, panel, v);
+    Copy<T>(panel, v);
     FactorWithT<T>({v.rows, v.columns, v.data, n_, ROfPanel(), TOfPanel()}, room_ + layout_.panel);
     FinishColumns(i, v);
   }
@@ -82,13 +71,13 @@ class ToBand {
   /// W := A V T, and the share's part of V^H W. The reflectors take their places.
   void MultiplyByPanel(int i, int share) {
     const View<T> v = V(i), w = W(i), product = CopyOfV(i), sum = Square(share, 0, v.columns);
-    CopyShare<T>(shares_, share, v, a_.Block(i + band_, i, v.rows, v.columns));
-    if (q_ != nullptr) {
-      T* const place = q_ + (i + band_) * (n_ + std::int64_t{1});
-      CopyShare<T>(shares_, share, v, {place, v.rows, v.columns, n_});
-    }
     std::fill_n(sum.data, std::int64_t{sum.rows} * sum.rows, T(0));
     for (const Range& rows : Rows(share, v.rows)) {
+      Copy<T>(RowsOf(v, rows), RowsOf(a_.Block(i + band_, i, v.rows, v.columns), rows));
+      if (q_ != nullptr) {
+        T* const place = q_ + (i + band_) * (n_ + std::int64_t{1});
+        Copy<T>(RowsOf(v, rows), RowsOf({place, v.rows, v.columns, n_}, rows));
+      }
       for (std::int64_t row = rows.begin; row < rows.end; row += kRowsAtOnce) {
         MultiplyRows(share, Rest(i), {row, std::min(row + kRowsAtOnce, rows.end)}, v, product);
       }
@@ -110,7 +99,7 @@ class ToBand {
     Multiply(1, FactorT(i).Adjoint(), total, 0, product);
     for (const Range& rows : Rows(share, v.rows)) {
       Multiply(T(-0.5), RowsOf(v, rows), product, 1, RowsOf(w, rows));
-      CopyShare<T>(1, 0, RowsOf(v, rows), RowsOf(CopyOfV(i), rows));
+      Copy<T>(RowsOf(v, rows), RowsOf(CopyOfV(i), rows));
     }
   }
 

@@ -21,22 +21,10 @@
 namespace qlapack {
 namespace {
 
-/// A matrix of order 1 has that form already, and so has a real one of order 2.
-template <class T>
-constexpr int kTridiagonal = kIsComplex<T> ? 1 : 2;
-
-template <class T>
-void ReadTridiagonal(const TridiagonalForm<T>& result) {
-  const auto& stored = result.stored;
-  for (int i = 0; i < stored.n; ++i) result.SetDiagonal(i, stored.At(i, i), 1);
-  if (stored.n == 2) result.SetBeside(1, stored.At(0, 1), 0, 1);
-}
-
 /// Reduces the whole matrix on the calling thread. Returns false when memory is short.
 template <class T>
 bool ReduceByCaller(const TridiagonalForm<T>& result) {
   const int n = result.stored.n;
-  if (n <= kTridiagonal<T>) return ReadTridiagonal(result), true;
   const std::int64_t roomForMatrix = PackedTriangle<T>::RoomFor(n);
   return WithRoom<T>(roomForMatrix + RoomToReduceAlone<T>(n), [&](T* room) {
     if (room == nullptr) return false;

@@ -83,10 +83,7 @@ struct Arguments {
   const int* lwork;
   int* info;
 
-  bool IsQuery() const {
-    const auto asks = [](const int* length) { return length != nullptr && *length == -1; };
-    return asks(lhous2) || asks(lwork);
-  }
+  bool IsQuery() const { return IsQueryLength(lhous2) || IsQueryLength(lwork); }
   bool WantsVectors() const { return !IsOneOf(vect, "N"); }
   bool WantsQInA() const { return IsOneOf(vect, "V"); }  ///< else in HOUS2
 
@@ -107,15 +104,10 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
     const Lengths least = LeastLengths(x.WantsVectors(), *x.n);
     return *x.lhous2 < least.hous2 ? 10 : *x.lwork < least.work ? 12 : 0;
   };
-  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.IsQuery(),
-                               {{1, x.vect},
-                                {2, x.uplo},
-                                {3, x.n},
-                                {5, x.lda},
-                                {9, x.hous2},
-                                {10, x.lhous2},
-                                {11, x.work},
-                                {12, x.lwork}},
+  const std::initializer_list<NumberedArgument> others = {
+      {1, x.vect},  {2, x.uplo},    {3, x.n},     {5, x.lda},
+      {9, x.hous2}, {10, x.lhous2}, {11, x.work}, {12, x.lwork}};
+  return CheckWithWorkspace<T>(kIsComplex<T> ? "HETRD_2STAGE" : "SYTRD_2STAGE", x.IsQuery(), others,
                                {{4, x.a}, {6, x.d}, {7, x.e}, {8, x.tau}}, x.info, badValue);
 }
 
@@ -127,9 +119,9 @@ void ReduceInOneStage(const Arguments<T>& x) {
   T* const tau = x.work;
   lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, tau, x.work + n - 1, *x.lwork - n + 1);
   if (!x.WantsVectors()) return;
-  if (!x.WantsQInA()) Lacpy("F", x.n, x.n, x.a, x.lda, x.hous2, x.n);
-  T* const q = x.WantsQInA() ? x.a : x.hous2;
-  FormReducedQ(TriangleOf(x.uplo), n, q, x.WantsQInA() ? *x.lda : n, tau, x.work, *x.lwork);
+  const View<T> a = {x.a, n, n, *x.lda}, q = x.WantsQInA() ? a : View<T>{x.hous2, n, n, n};
+  if (!x.WantsQInA()) CopyMatrix<T>(a, q);
+  FormReducedQ(TriangleOf(x.uplo), n, q.data, q.ld, tau, x.work, *x.lwork);
 }
 
 /// Returns false, with nothing done, when memory is short.
@@ -142,7 +134,7 @@ bool ReduceLarge(const Arguments<T>& x, int threads) {
                          PlanTwoStages(band, n, threads))) {
     return false;
   }
-  if (x.WantsQInA()) Lacpy("F", x.n, x.n, q, x.n, x.a, x.lda);
+  if (x.WantsQInA()) CopyMatrix<T>({q, n, n, n}, {x.a, n, n, *x.lda});
   return true;
 }
 

@@ -40,9 +40,6 @@ std::complex<R> Quotient(std::complex<R> x, std::complex<R> y) {
 }
 
 /// 1 / 2^k for a normal number x between 2^k and 2^(k + 1).
-inline float InversePowerOfTwo(float x) {
-  return std::bit_cast<float>(0x7f000000u - (std::bit_cast<std::uint32_t>(x) & 0x7f800000u));
-}
 inline double InversePowerOfTwo(double x) {
   return std::bit_cast<double>(0x7fe0000000000000u -
                                (std::bit_cast<std::uint64_t>(x) & 0x7ff0000000000000u));
@@ -66,16 +63,16 @@ class Divisor {
 /// x / y = x conj(y) / |y|^2, where both factors of y are brought near 1 by a power of two,
 /// exactly: nothing overflows on the way, whatever x is. Very small and very large y take the
 /// compiler's division.
-template <class R>
-class Divisor<std::complex<R>> {
-  using T = std::complex<R>;
+template <>
+class Divisor<std::complex<double>> {
+  using T = std::complex<double>;
 
  public:
   explicit Divisor(T value) : value_(value) {
-    constexpr R kMost = sizeof(R) == 4 ? 0x1p60 : 0x1p500;
-    const R size = Abs1(value);
+    constexpr double kMost = 0x1p500;
+    const double size = Abs1(value);
     isModerate_ = size >= 1 / kMost && size <= kMost;
-    const R scale = InversePowerOfTwo(size);
+    const double scale = InversePowerOfTwo(size);
     const T near1 = value * scale;
     norm_ = Fma(near1.real(), near1.real(), near1.imag() * near1.imag());
     factor_ = near1 * scale;
@@ -84,19 +81,19 @@ class Divisor<std::complex<R>> {
   [[gnu::always_inline]] friend T operator/(T x, const Divisor& y) {
     if (!y.isModerate_) [[unlikely]]
       return x / y.value_;
-    const R a = x.real(), b = x.imag(), c = y.factor_.real(), d = y.factor_.imag();
+    const double a = x.real(), b = x.imag(), c = y.factor_.real(), d = y.factor_.imag();
     return {Fma(a, c, b * d) / y.norm_, Fma(b, c, -a * d) / y.norm_};
   }
 
  private:
   T value_;
-  T factor_;  ///< conj(y) / 4^k, conjugated
-  R norm_;    ///< |y|^2 / 4^k
+  T factor_;     ///< conj(y) / 4^k, conjugated
+  double norm_;  ///< |y|^2 / 4^k
   bool isModerate_;
 };
 
-/// In double precision nothing overflows or vanishes, and the product with the reciprocal is
-/// rounded to the quotient.
+/// Computed in double precision, nothing overflows or vanishes, and the product with the reciprocal
+/// is rounded to the quotient.
 template <>
 class Divisor<std::complex<float>> {
   using T = std::complex<float>;

@@ -243,16 +243,6 @@ void CompleteEnds(const Sweep& sweep, const Chunk<T>* chunks, int count, int col
   }
 }
 
-/// Completes what is left of a chunk.
-template <class Sweep, class T>
-void CompleteInside(const Sweep& sweep, const Chunk<T>& chunk, int columns, T* b,
-                    std::int64_t ldb) {
-  if (chunk.mustWait) return;
-  InBlocks({0, columns}, [&](auto width, std::int64_t j) {
-    CompleteFelt<width>(sweep, chunk, b + j * ldb, ldb);
-  });
-}
-
 /// Solves some columns by chunks: all threads solve theirs as far as they can alone, one thread
 /// goes from chunk to chunk along their ends, and then all threads complete what is between.
 template <class Sweep, class T>
@@ -278,7 +268,9 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
   };
   const auto completeInside = [&](int first) {
     for (int i = first; i < first + kAtOnce; ++i) {
-      CompleteInside(sweep, chunks[i], columns, b, ldb);
+      InBlocks({0, chunks[i].mustWait ? 0 : columns}, [&](auto width, std::int64_t j) {
+        CompleteFelt<width>(sweep, chunks[i], b + j * ldb, ldb);
+      });
     }
   };
   OnTeam(plan.threads, [&](int member, int members) {

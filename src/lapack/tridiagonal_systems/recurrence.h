@@ -71,126 +71,83 @@ bool ForgetsWithin(const Recurrence& recurrence, std::int64_t k, std::int64_t st
   return false;
 }
 
-/// Some steps that can be run again although they overwrite what they read: that is saved.
+/// Some steps that one thread runs. They can be run again although they overwrite what they read:
+/// that is saved.
 template <class Recurrence>
-class RepeatableSteps {
- public:
+struct alignas(128) SavedSteps {
+  using State = decltype(std::declval<Recurrence>().Start(0));
   using Input = decltype(std::declval<Recurrence>().Read(0));
 
   /// Enough steps to be worth a wait for other threads, and few enough to stay in the cache.
   static constexpr std::int64_t kMost = (512 << 10) / sizeof(Input);
 
-  /// `saved` has room for a record of each step.
-  RepeatableSteps(const Recurrence& recurrence, Range steps, Input* saved)
-      : recurrence_(recurrence), steps_(steps), saved_(saved) {}
-
   /// Comes before all else. From then on others may run the steps that follow: they overwrite what
   /// the last one of these reads.
-  void SaveLast() const { Saved(steps_.end - 1) = recurrence_.Read(steps_.end - 1); }
-
-  /// Saving takes no time here: every step waits for the one before.
-  template <class State>
-  State Run(const State& start) const {
-    const std::int64_t last = steps_.end - 1;
-    const State state = RunSteps(recurrence_, {steps_.begin, last}, start, [this](std::int64_t k) {
-      const Input in = recurrence_.Read(k);
-      Saved(k) = in;
+  void SaveLast(const Recurrence& recurrence) {
+    saved[steps.Count() - 1] = recurrence.Read(steps.end - 1);
+  }
+  /// The others are saved on the way. That takes no time: every step waits for the one before.
+  void Run(const Recurrence& recurrence) {
+    const std::int64_t last = steps.end - 1;
+    end = RunSteps(recurrence, {steps.begin, last}, start, [&](std::int64_t k) {
+      const Input in = recurrence.Read(k);
+      saved[k - steps.begin] = in;
       return in;  // not what was saved: to read it back at once takes longer
     });
-    return RunSaved({last, steps_.end}, state);
+    RunSaved(recurrence, {last, steps.end}, end);
+  }
+  [[gnu::noinline]] void RunSaved(const Recurrence& recurrence, Range some, State from) {
+    end =
+        RunSteps(recurrence, some, from, [this](std::int64_t k) { return saved[k - steps.begin]; });
   }
 
-  template <class State>
-  State RunAgain(const State& start) const {
-    return RunSaved(steps_, start);
-  }
-
- private:
-  template <class State>
-  [[gnu::noinline]] State RunSaved(Range steps, const State& start) const {
-    return RunSteps(recurrence_, steps, start, [this](std::int64_t k) { return Saved(k); });
-  }
-  Input& Saved(std::int64_t k) const { return saved_[k - steps_.begin]; }
-
-  const Recurrence recurrence_;
-  const Range steps_;
-  Input* const saved_;
-};
-
-/// The states before and after some steps that one thread has run.
-template <class State>
-struct alignas(128) StepsRun {
+  Range steps;
+  Input* saved;
   State start, end;
 };
 
-/// The work memory of RunInChunks.
-template <class Recurrence, class State>
-struct ChunkRecords {
-  using Steps = RepeatableSteps<Recurrence>;
+constexpr int kFewSteps = 5120;  ///< too few to be shared
 
-  ChunkRecords(std::int64_t steps, int threads)
-      : chunks(AllocateBuffer<StepsRun<State>>(threads)),
-        saved(AllocateBuffer<typename Steps::Input>(std::min(steps, threads * Steps::kMost))),
-        shared(threads) {}
-  bool IsAllocated() const { return chunks && saved && shared.IsAllocated(); }
+/// Runs a recurrence in rounds of a chunk for each thread, if it mostly forgets within the steps
+/// before a chunk that are run for a guess. One thread runs those chunks again that started from a
+/// wrong one: they are few, or each has to wait for the one before.
+template <class Recurrence>
+[[gnu::noinline]] auto RunMany(const Recurrence& recurrence) {
+  using Chunk = SavedSteps<Recurrence>;
+  const std::int64_t steps = recurrence.Steps();
+  const int threads = ThreadsFor(steps, {kFewSteps, 10240, 51200, 1048576});
+  const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
+  if (threads == 1 || !ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
 
-  const Buffer<StepsRun<State>> chunks;       ///< one for each thread
-  const Buffer<typename Steps::Input> saved;  ///< for the steps of one round
-  SharedSteps shared;
-};
+  const std::int64_t rounds = (steps - 1) / (threads * Chunk::kMost) + 1;
+  const std::int64_t most = (steps - 1) / (threads * rounds) + 1;
+  const Buffer<Chunk> chunks = AllocateBuffer<Chunk>(threads);
+  const auto saved = AllocateBuffer<typename Chunk::Input>(threads * most);
+  SharedSteps shared(threads);
+  if (!chunks || !saved || !shared.IsAllocated()) return RunAlone(recurrence);
 
-/// Runs a recurrence that mostly forgets within `memory` steps, in rounds of a chunk for each
-/// thread. One thread runs those again that started from a wrong guess: they are few, or each has
-/// to wait for the one before.
-template <class Recurrence, class State>
-State RunInChunks(const Recurrence& recurrence, ChunkRecords<Recurrence, State>& records,
-                  int threads, std::int64_t memory) {
-  const std::int64_t most = threads * RepeatableSteps<Recurrence>::kMost;
-  const std::int64_t rounds = (recurrence.Steps() + most - 1) / most;
-  State last = recurrence.Start(0);
+  auto last = recurrence.Start(0);
   OnTeam(threads, [&](int member, int members) {
-    auto* const chunks = records.chunks.get();
-    auto next = records.shared.For(member, members);
+    auto next = shared.For(member, members);
     for (std::int64_t round = 0; round < rounds; ++round) {
-      const auto rangeOf = [&](int i) {
-        return Share(recurrence.Steps(), rounds * threads, round * threads + i);
-      };
-      const auto stepsOf = [&](int i) {
-        const std::int64_t before = rangeOf(i).begin - rangeOf(0).begin;
-        return RepeatableSteps(recurrence, rangeOf(i), records.saved.get() + before);
-      };
       next([&](int i) {
-        stepsOf(i).SaveLast();
-        chunks[i].start = i == 0 ? last : GuessState(recurrence, rangeOf(i).begin, memory);
+        chunks[i].steps = Share(steps, rounds * threads, round * threads + i);
+        chunks[i].saved = saved.get() + i * most;
+        chunks[i].SaveLast(recurrence);
+        chunks[i].start = i == 0 ? last : GuessState(recurrence, chunks[i].steps.begin, memory);
       });
-      next([&](int i) { chunks[i].end = stepsOf(i).Run(chunks[i].start); });
+      next([&](int i) { chunks[i].Run(recurrence); });
       next([&](int share) {
         if (share != 0) return;
         for (int i = 1; i < threads; ++i) {
-          const State& start = chunks[i - 1].end;
-          if (!(chunks[i].start == start)) chunks[i].end = stepsOf(i).RunAgain(start);
+          const auto& start = chunks[i - 1].end;
+          if (!(chunks[i].start == start)) chunks[i].RunSaved(recurrence, chunks[i].steps, start);
         }
         last = chunks[threads - 1].end;
       });
     }
   });
   return last;
-}
-
-constexpr int kFewSteps = 5120;  ///< too few to be shared
-
-template <class Recurrence>
-[[gnu::noinline]] auto RunMany(const Recurrence& recurrence) {
-  using State = decltype(recurrence.Start(0));
-  const std::int64_t steps = recurrence.Steps();
-  const int threads = ThreadsFor(steps, {kFewSteps, 10240, 51200, 1048576});
-  if (threads == 1) return RunAlone(recurrence);
-
-  const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
-  if (!ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
-  ChunkRecords<Recurrence, State> records(steps, threads);
-  if (!records.IsAllocated()) return RunAlone(recurrence);
-  return RunInChunks(recurrence, records, threads, memory);
 }
 
 /// Runs all steps, on several threads if that is sooner done. Returns the last state.
