@@ -57,7 +57,7 @@ Factored<T> WithT(TestMatrix<T> a) {
   const int n = a.columns;
   TestMatrix<T> r(n, n, n, 7), t(n, n, n, 7);
   std::vector<T> room(QrPanelRoom<T>(a.rows, n), std::numeric_limits<Real<T>>::quiet_NaN());
-  FactorWithT<T>({a.rows, n, a.data.data(), a.ld, r.data.data(), t.data.data()}, room.data());
+  FactorWithT<T>({a.data.data(), a.rows, n, a.ld}, r.data.data(), t.data.data(), room.data());
   std::vector<T> tau(n);
   for (int j = 0; j < n; ++j) {
     tau[j] = t(j, j);
@@ -77,7 +77,7 @@ Factored<T> ByShares(TestMatrix<T> a, int members, int late = -1) {
   OnThreads(members, [&](int member) {
     if (member == late) std::this_thread::sleep_for(std::chrono::milliseconds(2));
     auto next = steps.For(member, members);
-    SharedPanel<T> panel(shares, a.rows, n, n, tau.data(), nullptr, marks.data(), room.data());
+    SharedPanel<T> panel(shares, a.rows, n, n, tau.data(), marks.data(), room.data());
     next([&](int share) {
       const Range rows = ShareOfRows<T>(a.rows, shares, share);
       const View<T> whole = {a.data.data(), a.rows, n, a.ld};

@@ -38,8 +38,6 @@ class Leaf {
     std::fill_n(minusAdjointOfT_, kWidth * kRoom, T(0));
   }
 
-  const T* ColumnOfT(int i) const { return t_[i]; }
-
   /// Makes the reflector for column i, of which `row` holds the diagonal element, and adds it to T.
   /// `products` are those of x, the elements below, with all `count` columns, and `row` the
   /// elements beside the diagonal one. Only where x = 0 and the latter is real, nothing is

@@ -33,9 +33,8 @@ class SharedPanel {
   /// The elements of work memory that it takes.
   static std::int64_t Room(std::int64_t rows, int columns, int shares);
 
-  /// `marks` are 2 * `columns` numbers that nothing else may use until all members have left. T, if
-  /// there is one, has its diagonal blocks written: those of the columns that are factored at once.
-  SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* t, T* marks,
+  /// `marks` are 2 * `columns` numbers that nothing else may use until all members have left.
+  SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* marks,
               T* room);
 
   /// The rows of a share, of which the first one has the number `first`.
@@ -76,35 +75,25 @@ class SharedPanel {
   const int columns_;
   const int reflectors_;
   T* const tau_;
-  T* const t_;
   T* const marks_;
   T* const room_;
   int round_ = 0;  ///< which of the parts are written; the others are read
 };
 
-/// The same by the calling thread alone. T may be null.
+/// The same by the calling thread alone.
 template <class T>
-void FactorColumns(const View<T>& a, int reflectors, T* tau, T* t, T* room);
+void FactorColumns(const View<T>& a, int reflectors, T* tau, T* room);
 template <class T>
 std::int64_t RoomAlone(std::int64_t rows, int columns) {
   return SharedPanel<T>::Room(rows, columns, 1) + 2 * columns;
 }
 
-/// A panel to factor, and where its factors go: Q = H(1) H(2) ... = I - V T V^H is made ready to be
-/// applied to other blocks. It has no more columns than rows.
+/// Factors a panel, of no more columns than rows, in the same way, and makes Q = H(1) H(2) ... =
+/// I - V T V^H ready to be applied to other blocks: V takes the place of the panel, with its unit
+/// diagonal and the zeros above written out. R and T are squares without gaps, with zeros below the
+/// diagonal; that of T is TAU.
 template <class T>
-struct QrPanel {
-  int rows;
-  int columns;
-  T* v;  ///< holds the panel; receives V, with its unit diagonal and the zeros above written out
-  int ldv;
-  T* r;  ///< columns x columns without gaps; receives R, with zeros below the diagonal
-  T* t;  ///< likewise for T; its diagonal is TAU
-};
-
-/// Factors a panel in the same way, on the calling thread.
-template <class T>
-void FactorWithT(const QrPanel<T>& panel, T* room);
+void FactorWithT(const View<T>& v, T* r, T* t, T* room);
 
 /// The elements of work memory that it takes.
 template <class T>

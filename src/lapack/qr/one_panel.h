@@ -22,7 +22,7 @@ void FactorOnePanel(const View<T>& a, bool isBackward, T* tau, T* room) {
   const ColumnCopy<T> copy(a, isBackward, room);
   const bool isLastIdentity = !kIsComplex<T> && order == a.rows;
   if (isLastIdentity) tau[order - 1] = 0;
-  FactorColumns<T>(copy.Make(), order - isLastIdentity, tau, nullptr,
+  FactorColumns<T>(copy.Make(), order - isLastIdentity, tau,
                    room + ColumnCopy<T>::Room(a.rows, a.columns));
   if (isBackward) std::reverse(tau, tau + order);
   copy.BringBack();

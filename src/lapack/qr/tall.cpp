@@ -43,7 +43,7 @@ class TallFactorization {
   void Run(SharedSteps::Member& next) const {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
-      SharedPanel<T> panel(its.shares, a_.rows - first, its.columns, its.columns, its.tau, nullptr,
+      SharedPanel<T> panel(its.shares, a_.rows - first, its.columns, its.columns, its.tau,
                            room_ + at_.marks + 2 * first, room_ + at_.panel);
       if (first > 0) next([&](int share) { FinishLast(its, share); });
       next([&](int share) {
@@ -252,7 +252,7 @@ class FactorizationInPlace {
 
   void Run(SharedSteps::Member& next) const {
     const int n = a_.columns;
-    SharedPanel<T> panel(shares_ + isBackward_, a_.rows, n, n, tau_, nullptr, marks_, panel_);
+    SharedPanel<T> panel(shares_ + isBackward_, a_.rows, n, n, tau_, marks_, panel_);
     next([&](int share) {
       if (isBackward_ && share == 0) return panel.Begin(0, copy_.Make(), 0);
       const Range rows = ShareOfRows<T>(a_.rows - copied_, shares_, share - isBackward_);

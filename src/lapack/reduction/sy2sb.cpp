@@ -64,7 +64,7 @@ class ToBand {
     if (!IsPanel(i)) return CopyToBand(i, n_, n_);
     const View<T> v = V(i), panel = a_.Block(i + band_, i, v.rows, v.columns);
     Copy<T>(panel, v);
-    FactorWithT<T>({v.rows, v.columns, v.data, n_, ROfPanel(), TOfPanel()}, room_ + layout_.panel);
+    FactorWithT(v, ROfPanel(), TOfPanel(), room_ + layout_.panel);
     FinishColumns(i, v);
   }
 
@@ -153,7 +153,7 @@ class ToBand {
     }
     if (k < band_) {
       const View<T> behind = a_.Block(begin, i + k, k, band_ - k);
-      const View<T> product = {room_ + layout_.panel, k, behind.columns, k};
+      const View<T> product = {room_ + layout_.sums, k, behind.columns, k};
       const View<T> factor = {product.data + k * behind.columns, k, behind.columns, k};
       Multiply(1, v.Adjoint(), behind, 0, product);
       Multiply(1, View<T>{TOfPanel(), k, k, k}.Adjoint(), product, 0, factor);
