@@ -17,9 +17,9 @@ template <class T>
 bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
                 const PanelPlan& plan);
 
-/// The columns of Q that take the place of a panel of reflectors, some of which hold NaN. Columns
-/// behind one of these are NaN, too, and those before it need nothing of it. So many columns of Q
-/// come before the panel.
+/// The columns of Q that take the place of a panel of reflectors, some of which hold NaN; so many
+/// come before it. Products spread a NaN over all of a panel, though it belongs to the reflector's
+/// own column and to those behind: so this is done by narrower panels, and in the end one by one.
 template <class T>
 void FormBesideNaN(const View<T>& q, int before, int reflectors, bool isBackward, const T* tau);
 

@@ -122,13 +122,13 @@ bool FormByOnePanel(const OrthogonalColumns<T>& matrix) {
     const ReflectorPanels<T> panel(Op::None, matrix.Reflectors(), isBackward, tau, q.isAdjoint, k,
                                    1, 1, room);
     panel.MakeReady(0);
-    if (!panel.IsFinite(0)) return false;
-    panel.Form(0, matrix.UnitOf(0, q.columns), q, 0);
+    panel.IsFinite(0) ? panel.Form(0, matrix.UnitOf(0, q.columns), q, 0)
+                      : FormBesideNaN(q, 0, k, isBackward, tau);
     return true;
   });
 }
 
-/// Returns false, with nothing done, when memory is short, or a reflector of one panel holds NaN.
+/// Returns false, with nothing done, when memory is short.
 template <class T>
 bool Form(const OrthogonalColumns<T>& matrix, const PanelPlan& plan) {
   const auto& [q, k, tau, isBackward] = matrix;
