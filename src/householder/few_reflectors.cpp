@@ -73,21 +73,6 @@ class SeenColumns {
   alignas(64) unsigned char copy_[std::max<int>(1, Most* kFewRows * sizeof(T))];
 };
 
-/// Two rows side by side become columns.
-template <class T>
-void SeparatePairs(int count, const T* pairs, T* first, T* second) {
-  int i = 0;
-  for (; i + kElements<T> <= count; i += kElements<T>) {
-    const Wide<Real<T>> x = LoadElements(pairs + 2 * i);
-    const Wide<Real<T>> y = LoadElements(pairs + 2 * i + kElements<T>);
-    const auto pick = [](int lane) { return lane + lane / kParts<T> * kParts<T>; };
-    StoreElements(first + i, Shuffle<Real<T>>(x, y, pick));
-    StoreElements(second + i,
-                  Shuffle<Real<T>>(x, y, [=](int lane) { return pick(lane) + kParts<T>; }));
-  }
-  for (; i < count; ++i) first[i] = pairs[2 * i], second[i] = pairs[2 * i + 1];
-}
-
 /// x itself, which the compiler then doesn't load again for each product.
 template <class R>
 Wide<R> InRegister(Wide<R> x) {
@@ -293,12 +278,6 @@ void CopyFew(const Operand<T>& a, T* copy, int ld) {
     std::copy_n(data, rows, copy);
   } else if (columns == 1) {
     for (int i = 0; i < rows; ++i) copy[i] = data[i * std::int64_t{lda}];
-  } else if (columns == 2 && lda == 2) {
-    SeparatePairs(rows, data, copy, copy + ld);
-  } else if (columns == 3 && rows > 4) {
-    // Four take less time. Behind the third element is that of the next row, or nothing's.
-    TransposeBlock<T, kVectorBytes>(4, rows - 1, data, lda, copy, ld);
-    for (int j = 0; j < 3; ++j) copy[rows - 1 + j * ld] = data[j + (rows - 1) * std::int64_t{lda}];
   } else {
     TransposeBlock<T, kVectorBytes>(columns, rows, data, lda, copy, ld);
   }

@@ -24,7 +24,7 @@ template <class T>
 void SubtractFew(const Operand<T>& v, const Operand<T>& y, const View<T>& c, bool isFresh = false);
 
 /// Copies a few columns that lie in rows, as those of an adjoint view do, to where they have room
-/// for whole vectors, and for a fourth one beside three.
+/// for whole vectors.
 template <class T>
 void CopyFew(const Operand<T>& a, T* copy, int ld);
 

@@ -202,8 +202,7 @@ class RowsOfMember {
     int parts;  ///< of each member
   };
 
-  /// CopyFew writes more than three columns.
-  static std::int64_t SizeOfCopy(int width) { return std::max(width, kFewReflectors) * kRows; }
+  static std::int64_t SizeOfCopy(int width) { return std::int64_t{width} * kRows; }
 
   bool AreFew() const { return width_ <= kFewReflectors; }
   /// Many lines that lie in rows suit the matrix product as they are.
