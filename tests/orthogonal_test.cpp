@@ -238,7 +238,7 @@ TYPED_TEST(Orthogonal, KeepsColumnsCleanBeforeAReflectorOfNaN) {
           }
         }
         EXPECT_LE(Difference(clean, right), kRounding);
-        EXPECT_TRUE(std::isnan(std::abs(found(length - 1, bad))));
+        for (int j = bad; j < k; ++j) EXPECT_TRUE(std::isnan(std::abs(found(length - 1, j)))) << j;
       }
     }
   }
