@@ -5,7 +5,7 @@
 #include "frame/units.h"
 #include "gemm/worker.h"
 #include "tiles/trsm.h"
-#include "vectors/pieces.h"
+#include "vectors/elements.h"
 #include "vectors/vector_tile.h"
 
 namespace qlapack {
@@ -118,7 +118,7 @@ void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const 
 template <class T>
 void Copy(const Operand<T>& a, const View<T>& c) {
   if (c.isAdjoint) return Copy(a.Adjoint(), c.Adjoint());
-  if (!a.isAdjoint) return CopyPiece(a.rows, a.columns, a.data, a.ld, c.data, c.ld);
+  if (!a.isAdjoint) return CopyBlock(a.rows, a.columns, a.data, a.ld, c.data, c.ld);
   TransposeBlock<T, kVectorBytes, kIsComplex<T>>(a.columns, a.rows, a.data, a.ld, c.data, c.ld);
 }
 
