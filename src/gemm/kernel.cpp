@@ -1,13 +1,13 @@
 #include "gemm/kernel.h"
 
 #include <array>
-#include <bit>
 #include <cstring>
 #include <utility>
 
 #include "frame/buffer.h"
 #include "frame/units.h"
 #include "gemm/tile.h"
+#include "vectors/elements.h"
 
 namespace qlapack {
 namespace {
@@ -69,27 +69,6 @@ template <class T>
 using TileFunction = void (*)(std::int64_t k, const T* a, const T* b, T* c, std::int64_t ldc,
                               T alpha);
 
-/// std::copy_n for at most `Most` elements: so few that calling memmove would take longer.
-template <int Most, class T>
-void CopyFew(const T* from, int count, T* to) {
-  if constexpr (Most > 0) {
-    constexpr int piece = std::bit_floor(unsigned{Most});
-    if (count >= piece) {
-      std::copy_n(from, piece, to);
-      from += piece;
-      to += piece;
-      count -= piece;
-    }
-    CopyFew<piece - 1>(from, count, to);
-  }
-}
-
-template <int MostRows, class T>
-[[gnu::noinline]] void CopyTile(int rows, int columns, const T* from, std::int64_t ldFrom, T* to,
-                                std::int64_t ldTo) {
-  for (int j = 0; j < columns; ++j) CopyFew<MostRows>(from + j * ldFrom, rows, to + j * ldTo);
-}
-
 template <class T, int Conjugation>
 class Block {
   static constexpr int kGroups = TileShape<T>::kGroups;
@@ -128,9 +107,9 @@ class Block {
       std::fill_n(copy + j * kRows + (groups - 1) * Rows<T>::kCount, Rows<T>::kCount,
                   c[rows - 1 + j * ldc]);
     }
-    CopyTile<kRows>(rows, columns, c, ldc, copy, kRows);
+    CopyBlock(rows, columns, c, ldc, copy, kRows);
     add(k, a, b, copy, kRows, alpha);
-    CopyTile<kRows, T>(rows, columns, copy, kRows, c, ldc);
+    CopyBlock<T>(rows, columns, copy, kRows, c, ldc);
   }
 
   template <std::size_t... Shape>

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "frame/buffer.h"
-#include "frame/units.h"
+#include "frame/collisions.h"
 #include "matcopy/element_rule.h"
-#include "vectors/pieces.h"
+#include "vectors/elements.h"
 #include "vectors/vector_tile.h"
 
 namespace qlapack {
@@ -45,7 +45,7 @@ void SwapTile(Range rows, Range columns, Move<T, IsConjugated> rule, T* a, std::
   T* const upper = a + columns.begin + rows.begin * ld;
   transpose(rows.Count(), columns.Count(), lower, ld, copy, kEdge);
   if (!isOnDiagonal) transpose(columns.Count(), rows.Count(), upper, ld, lower, ld);
-  CopyPiece(columns.Count(), rows.Count(), copy, kEdge, upper, ld);
+  CopyBlock(columns.Count(), rows.Count(), copy, kEdge, upper, ld);
 }
 
 /// Cuts 0, ..., extent - 1 into tiles.
@@ -111,24 +111,13 @@ void TransposeInPlace(CopyMode mode, std::int64_t rows, std::int64_t cols, T alp
   });
 }
 
-/// The leading dimension of the buffer for a result of this many rows and columns: longer columns
-/// begin at cache lines, and in large buffers at pairs of them.
-template <class T>
-std::int64_t ScratchLeadingDimension(std::int64_t rows, std::int64_t cols) {
-  constexpr std::int64_t kLine = 64 / sizeof(T);
-  constexpr std::int64_t kLargeBytes = 1 << 18;
-  if (rows < 2 * kLine) return rows;
-  const bool isLarge = RoundUp(rows, kLine) * cols * std::int64_t{sizeof(T)} >= kLargeBytes;
-  return RoundUp(rows, isLarge ? 2 * kLine : kLine);
-}
-
 template <class T>
 void CopyThroughBuffer(CopyMode mode, const CopySource<T>& source, T alpha, T* ab,
                        std::ptrdiff_t ldb, const Crew& crew) {
   std::int64_t rows = source.rows;
   std::int64_t cols = source.cols;
   if (mode.isTransposed) std::swap(rows, cols);
-  const std::int64_t ld = ScratchLeadingDimension<T>(rows, cols);
+  const std::int64_t ld = rows < 128 / std::int64_t{sizeof(T)} ? rows : SpacedColumns<T>(rows);
   const Buffer<T> result = AllocateBuffer<T>(ld * cols);
   if (!result) {
     return OrvInform(

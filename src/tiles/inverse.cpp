@@ -17,11 +17,10 @@
 
 #include <algorithm>
 #include <functional>
-#include <limits>
 
 #include "frame/buffer.h"
 #include "tiles/inverse_graph.h"
-#include "tiles/trsm.h"
+#include "tiles/matrix.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
@@ -84,25 +83,6 @@ void SetUpper(const View<T>& c, const View<T>& a, Change change) {
     const T* const from = a.data + j * a.ld;
     std::transform(from + begin, from + end, c.data + j * c.ld + begin, change);
   }
-}
-
-/// Those that rounding leaves on the diagonal of a Hermitian tile.
-template <class T>
-void DropImaginaryParts(const View<T>& a) {
-  for (std::int64_t j = 0; j < a.columns; ++j) {
-    T& x = a.data[j * (a.ld + std::int64_t{1})];
-    x = std::real(x);
-  }
-}
-
-/// Whether the reciprocal of an element on the diagonal may overflow.
-template <class T>
-bool HasTinyPivot(const View<T>& u) {
-  for (std::int64_t j = 0; j < u.rows; ++j) {
-    const T& pivot = u.data[j * (u.ld + std::int64_t{1})];
-    if (Abs1(pivot) < std::numeric_limits<Real<T>>::min()) return true;
-  }
-  return false;
 }
 
 /// B := alpha U B, from the first rows on: the others are still needed.
@@ -180,7 +160,7 @@ class Inversion {
  public:
   Inversion(MatrixKind kind, const View<T>& a, int nb, const StepCopies<T>& copies)
       : isHermitian_(kind == MatrixKind::Hermitian),
-        isTiny_(HasTinyPivot(a)),
+        isTiny_(HasTinyPivot(a.rows, a.data, a.ld)),
         a_(a),
         nb_(nb),
         copies_(copies) {}
@@ -192,7 +172,7 @@ class Inversion {
     const int first = isSum ? std::min(i, j) : std::max(i, j);
     if (k == first) isSum ? BeginSum(i, j) : BeginProduct(i, j);
     for (int step = std::max(k, first + 1); step < k + steps; ++step) AddProduct(i, j, step);
-    if (i == j && isHermitian_) DropImaginaryParts(Tile(j, j));
+    if (i == j && isHermitian_) DropImaginaryParts(Order(j), Tile(j, j).data, a_.ld);
   }
 
  private:
@@ -300,7 +280,7 @@ bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T*
 
 template <class T>
 void InvertUpper(const View<T>& u) {
-  InvertInHalves(u, HasTinyPivot(u));
+  InvertInHalves(u, HasTinyPivot(u.rows, u.data, u.ld));
 }
 
 #define QLAPACK_DEFINE(letter, T)                                                               \

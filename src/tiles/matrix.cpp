@@ -12,7 +12,6 @@
 #include "frame/options.h"
 #include "frame/tuning.h"
 #include "threads/threads.h"
-#include "vectors/pieces.h"
 #include "vectors/simd.h"
 #include "vectors/vector_tile.h"
 
@@ -135,23 +134,14 @@ class Permutation {
   /// Moves the rows in kColumns columns.
   void Apply(T* a, std::int64_t lda) {
     TransposeBlock<T, kVectorBytes>(count_, kColumns, a, lda, rows_, kColumns);
-    if (!DoTilesCollide<T, kColumns>(lda)) return Write({0, count_}, a, lda);
-    ForEachPiece<kColumns, T>(count_, [&](auto i, auto rows, T* copy, auto ld) {
-      Write({i, i + rows}, copy, ld);
-      CopyPiece(rows, kColumns, copy, ld, a + i, lda);
-    });
-  }
-
- private:
-  /// Writes some rows in their new order, the first of them to a.
-  void Write(Range rows, T* a, std::int64_t lda) const {
-    for (std::int64_t next = rows.begin; next < rows.end; next += kColumns) {
-      const std::int64_t i = std::min(next, rows.end - kColumns);
+    for (int next = 0; next < count_; next += kColumns) {
+      const int i = std::min(next, count_ - kColumns);
       Tile::TransposeLines([&](int j) { return rows_ + from_[i + j] * kColumns; },
-                           [=](int j) { return a + i - rows.begin + j * lda; });
+                           [=](int j) { return a + i + j * lda; });
     }
   }
 
+ private:
   const int count_;
   T* const rows_;
   int from_[kMostRows];

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 
 #include "frame/element.h"
 #include "threads/threads.h"
@@ -49,6 +50,21 @@ int FirstZeroOnDiagonal(int n, const T* a, std::int64_t lda) {
     if (a[i + i * lda] == T(0)) return i + 1;
   }
   return 0;
+}
+
+/// Drops the imaginary parts that rounding leaves on the diagonal of a Hermitian matrix.
+template <class T>
+void DropImaginaryParts(int n, T* a, std::int64_t lda) {
+  for (int i = 0; i < n; ++i) a[i + i * lda] = std::real(a[i + i * lda]);
+}
+
+/// Whether the reciprocal of an element on the diagonal may overflow.
+template <class T>
+bool HasTinyPivot(int n, const T* a, std::int64_t lda) {
+  for (int i = 0; i < n; ++i) {
+    if (Abs1(a[i + i * lda]) < std::numeric_limits<Real<T>>::min()) return true;
+  }
+  return false;
 }
 
 }  // namespace qlapack

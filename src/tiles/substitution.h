@@ -78,60 +78,24 @@ class Substitution {
     return a_ + (isAdjoint_ ? column + row * lda_ : row + column * lda_);
   }
 
-  /// An unknown. The parts of a complex one are apart, as registers hold them.
-  struct Number {
-    R real = 0, imag = 0;
-
-    Number() = default;
-    explicit Number(const T& x) : real(std::real(x)), imag(std::imag(x)) {}
-    T Get() const {
-      if constexpr (kIsComplex<T>) {
-        return {real, imag};
-      } else {
-        return real;
-      }
-    }
-    [[gnu::always_inline]] void Multiply(const T& a) {
-      const R old = real;
-      real *= std::real(a);
-      if constexpr (kIsComplex<T>) {
-        real = Fma(-a.imag(), imag, real);
-        imag = Fma(a.imag(), old, a.real() * imag);
-      }
-    }
-    [[gnu::always_inline]] void Subtract(const T& a, const Number& x) {
-      real = Fma(-std::real(a), x.real, real);
-      if constexpr (kIsComplex<T>) {
-        real = Fma(a.imag(), x.imag, real);
-        imag = Fma(-a.imag(), x.real, Fma(-a.real(), x.imag, imag));
-      }
-    }
-  };
-
   template <int Count>
   void SolveBlock(Range block, const T* inverses, T* x) const {
     T* const place = x + RowOf(block.begin);
     const T* const corner = PlaceOfG(RowOf(block.begin), block.begin);
     const std::int64_t toNextRow = step_ * (isAdjoint_ ? lda_ : 1);
     const std::int64_t toNextColumn = step_ * (isAdjoint_ ? 1 : lda_);
-    Number unknowns[Count];
     // The conjugate unknowns solve the system of conj(G), which is what is stored of an adjoint.
-    const R sign = isAdjoint_ ? -1 : 1;
-    Unroll<Count>([&](auto i) {
-      unknowns[i] = Number(place[step_ * i]);
-      unknowns[i].imag *= sign;
-    });
+    const auto conjugatedIfAdjoint = [&](const T& x) { return isAdjoint_ ? Conj(x) : x; };
+    T unknowns[Count];
+    Unroll<Count>([&](auto i) { unknowns[i] = conjugatedIfAdjoint(place[step_ * i]); });
     Unroll<Count>([&](auto j) {
-      if (!isUnit_) unknowns[j].Multiply(inverses[j]);
+      if (!isUnit_) unknowns[j] = Fma(inverses[j], unknowns[j], -T());  // -0 keeps the signs of 0
       Unroll<Count - 1 - j>([&](auto below) {
         constexpr int i = j + 1 + below;
-        unknowns[i].Subtract(corner[i * toNextRow + j * toNextColumn], unknowns[j]);
+        unknowns[i] = Fma(-corner[i * toNextRow + j * toNextColumn], unknowns[j], unknowns[i]);
       });
     });
-    Unroll<Count>([&](auto i) {
-      unknowns[i].imag *= sign;
-      place[step_ * i] = unknowns[i].Get();
-    });
+    Unroll<Count>([&](auto i) { place[step_ * i] = conjugatedIfAdjoint(unknowns[i]); });
   }
   template <int... Before>
   static constexpr auto SolveBlocks(std::integer_sequence<int, Before...>) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <limits>
 #include <utility>
 
 #include "frame/buffer.h"
@@ -10,8 +9,9 @@
 #include "frame/units.h"
 #include "gemm/gemm.h"
 #include "threads/shared_steps.h"
+#include "tiles/matrix.h"
 #include "tiles/substitution.h"
-#include "vectors/pieces.h"
+#include "vectors/elements.h"
 #include "vectors/row_group.h"
 #include "vectors/vector_tile.h"
 
@@ -93,7 +93,7 @@ template <class T>
 void Copy(bool isTransposed, int rows, int columns, const T* a, std::int64_t lda, T* b,
           std::int64_t ldb) {
   if (isTransposed) return TransposeBlock<T, kVectorBytes>(columns, rows, a, lda, b, ldb);
-  CopyPiece(rows, columns, a, lda, b, ldb);
+  CopyBlock(rows, columns, a, lda, b, ldb);
 }
 
 template <class T>
@@ -167,8 +167,9 @@ class Solver {
   };
 
   void SolveBlock(Range unknowns) const {
-    if (!isUnit_ && HasTinyPivot(unknowns)) return SolveByDivision(unknowns);
     const int order = unknowns.Count();
+    const T* const corner = PlaceOfG(unknowns.begin, unknowns.begin);
+    if (!isUnit_ && HasTinyPivot(order, corner, lda_)) return SolveByDivision(unknowns);
     const std::int64_t sizeOfPanels = RoundUp(order, kLeaf<T>) * kBlock;
     const std::int64_t sizeOfLines = (order + kLeaf<T>)*kLines<T>;
     OnStack<T>(sizeOfPanels + sizeOfLines + order, [&](T* panels) {
@@ -190,16 +191,22 @@ class Solver {
     });
   }
 
-  /// Rows whose elements lie in columns that collide are solved in a copy, many of them at a time.
+  /// Rows whose elements lie in columns that collide are solved in a copy, many of them at a time:
+  /// of a few, the lines would leave the cache before the next rows are there.
   void SolvePieces(const Block& block, T* b, T* x) const {
     constexpr int kMany = 512 / sizeof(T);
     if (isLeft_ || lines_ < kMany || !DoColumnsCollide<T>(ldb_)) {
       return SolveLines(block, lines_, b, ldb_, x);
     }
-    ForEachPiece<kBlock, T>(lines_, [&](auto line, auto count, T* copy, auto ld) {
-      CopyPiece(count, block.order, b + line, ldb_, copy, ld);
-      SolveLines(block, count, copy, ld, x);
-      CopyPiece(count, block.order, copy, ld, b + line, ldb_);
+    constexpr std::int64_t kLd = SpacedColumns<T>(kMany);
+    OnStack<T>(kBlock * kLd, [&](T* copy) {
+      for (int line = 0, count; line < lines_; line += count) {
+        const int left = lines_ - line;
+        count = left <= kMany ? left : std::min(kMany, (left + 1) / 2);  // none is much shorter
+        CopyBlock(count, block.order, b + line, ldb_, copy, kLd);
+        SolveLines(block, count, copy, kLd, x);
+        CopyBlock(count, block.order, copy, kLd, b + line, ldb_);
+      }
     });
   }
 
@@ -274,14 +281,6 @@ class Solver {
       Conjugate<T>(needed.Count() * size, panel + needed.begin * size);
     }
     return {first, count, panel, 1, size};
-  }
-
-  /// Whether the reciprocal of a pivot may overflow.
-  bool HasTinyPivot(Range unknowns) const {
-    for (std::int64_t j = unknowns.begin; j < unknowns.end; ++j) {
-      if (Abs1(G(j, j)) < std::numeric_limits<Real<T>>::min()) return true;
-    }
-    return false;
   }
 
   void SolveByDivision(Range unknowns) const {

@@ -5,7 +5,7 @@
 #include "frame/units.h"
 #include "gemm/worker.h"
 #include "tiles/trsm.h"
-#include "vectors/pieces.h"
+#include "vectors/elements.h"
 #include "vectors/vector_tile.h"
 
 namespace qlapack {
@@ -14,14 +14,9 @@ namespace {
 /// A factor as the matrix product takes it: on the left kPackedA, on the right kPackedB.
 template <OrvGemmPackParam Which, class T>
 GemmOperand<T, Which> FactorOf(const View<const T>& x) {
-  constexpr bool isLeft = Which == kPackedA;
-  return {.form = x.packed != kPackedNone ? OperandForm::Packed
-                  : x.isAdjoint == isLeft ? OperandForm::StepsAdjacent
-                                          : OperandForm::LinesAdjacent,
-          .lines = isLeft ? x.rows : x.columns,
-          .depth = isLeft ? x.columns : x.rows,
-          .data = x.data,
-          .ld = x.ld};
+  auto factor = OperandOf<Which>(x.isAdjoint, x.rows, x.columns, x.data, x.ld);
+  if (x.packed != kPackedNone) factor.form = OperandForm::Packed;
+  return factor;
 }
 
 /// A product that goes into an adjoint is seen as C^H = B^H A^H.
@@ -61,11 +56,6 @@ template <class T>
 void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lines) {
   constexpr int Square = kPackedSquare<T>;
   const int n = lines.Count();
-  const bool isPlain = product.alpha != T(0) && product.a.depth > 0 && product.beta == T(1);
-  if (isPlain && IsFasterDirectly(product, lines, lines)) {
-    return MultiplyDirectly(product, lines, lines,
-                            triangle == Triangle::Upper ? PartOfC::Upper : PartOfC::Lower);
-  }
   if (n <= Square) {
     T square[Square * Square];
     std::fill_n(square, n * Square, T(0));
@@ -118,7 +108,7 @@ void MultiplyToTriangle(Triangle triangle, std::type_identity_t<T> alpha, const 
 template <class T>
 void Copy(const Operand<T>& a, const View<T>& c) {
   if (c.isAdjoint) return Copy(a.Adjoint(), c.Adjoint());
-  if (!a.isAdjoint) return CopyPiece(a.rows, a.columns, a.data, a.ld, c.data, c.ld);
+  if (!a.isAdjoint) return CopyBlock(a.rows, a.columns, a.data, a.ld, c.data, c.ld);
   TransposeBlock<T, kVectorBytes, kIsComplex<T>>(a.columns, a.rows, a.data, a.ld, c.data, c.ld);
 }
 

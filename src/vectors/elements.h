@@ -77,6 +77,13 @@ void CopyElements(std::int64_t count, const T* x, T* y) {
   }
 }
 
+/// B := A for blocks with few rows.
+template <class T>
+void CopyBlock(std::int64_t rows, std::int64_t columns, const T* a, std::int64_t lda, T* b,
+               std::int64_t ldb) {
+  for (std::int64_t j = 0; j < columns; ++j) CopyElements(rows, a + j * lda, b + j * ldb);
+}
+
 /// a b + c for single complex numbers, each term rounded for itself.
 template <class R>
 std::complex<R> Fma(std::complex<R> a, std::complex<R> b, std::complex<R> c) {

@@ -70,6 +70,21 @@ double SumOfContiguousSquares(std::int64_t n, const R* x) {
   return sum;
 }
 
+/// The plain sum of the squares of n real numbers. Those of doubles may overflow.
+template <class R>
+double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
+  if (increment == 1) return SumOfContiguousSquares(n, x);
+  double sums[4] = {};
+  const auto add = [&](std::int64_t i, int to) {
+    const double value = x[i * increment];
+    sums[to] = Fma(value, value, sums[to]);
+  };
+  std::int64_t i = 0;
+  for (; i + 4 <= n; i += 4) Unroll<4>([&](auto j) { add(i + j, j); });
+  for (; i < n; ++i) add(i, 0);
+  return SumInPairs<4>(sums);
+}
+
 /// The norm as scale sqrt(squares), where scale is the largest size so far: nothing overflows on
 /// the way.
 template <class R>
@@ -101,20 +116,6 @@ bool IsSafe(double sum) {
 
 }  // namespace
 
-template <class R>
-double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
-  if (increment == 1) return SumOfContiguousSquares(n, x);
-  double sums[4] = {};
-  const auto add = [&](std::int64_t i, int to) {
-    const double value = x[i * increment];
-    sums[to] = Fma(value, value, sums[to]);
-  };
-  std::int64_t i = 0;
-  for (; i + 4 <= n; i += 4) Unroll<4>([&](auto j) { add(i + j, j); });
-  for (; i < n; ++i) add(i, 0);
-  return SumInPairs<4>(sums);
-}
-
 template <class T>
 Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
   using R = Real<T>;
@@ -141,7 +142,5 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
 #define QLAPACK_DEFINE(letter, T) template Real<T> VectorNorm2(const int*, const T*, const int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
-template double SumOfSquares(std::int64_t, const float*, std::int64_t);
-template double SumOfSquares(std::int64_t, const double*, std::int64_t);
 
 }  // namespace qlapack

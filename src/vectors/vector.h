@@ -2,8 +2,6 @@
 // Each exists by reference, as Fortran passes arguments, and by value, as CBLAS does.
 #pragma once
 
-#include <cstdint>
-
 #include "frame/options.h"
 
 namespace qlapack {
@@ -24,10 +22,6 @@ void VectorScaleByValue(int n, CblasScalar<T> alpha, T* x, int incx);
 /// The Euclidean norm, without overflow or harmful underflow on the way; 0 unless incx > 0.
 template <class T>
 Real<T> VectorNorm2(const int* n, const T* x, const int* incx);
-
-/// The plain sum of the squares of n real numbers. Those of doubles may overflow.
-template <class R>
-double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment);
 
 /// Rotates each pair of elements: x := c x + s y and y := c y - s x. Increments as in VectorCopy.
 template <class T>

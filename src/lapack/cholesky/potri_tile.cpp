@@ -15,6 +15,7 @@
 
 #include "frame/buffer.h"
 #include "lapack/cholesky/compact.h"
+#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {
@@ -63,12 +64,7 @@ bool InvertFactor(const View<T>& u) {
     MultiplyToTriangle(Triangle::Upper, T(-1), q, p.Adjoint(), T(1), u.Block(0, 0, j, j));
     Copy(q, p);
   }
-  if constexpr (kIsComplex<T>) {  // rounding may leave an imaginary part
-    for (std::int64_t j = 0; j < n; ++j) {
-      T& x = u.data[j * (std::int64_t{u.ld} + 1)];
-      x = std::real(x);
-    }
-  }
+  DropImaginaryParts(n, u.data, u.ld);
   return true;
 }
 

@@ -14,88 +14,48 @@ namespace {
 
 constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
 
-/// What measured best at one size, by thread count, on machines with 24 to 96 AArch64 cores. (For
-/// 256 and 10000 rows it was measured with up to 8 threads on x86-64 cores, and is an estimate for
-/// more.)
+/// What measured best at one size, on machines with 24 to 96 AArch64 cores: the most threads that
+/// pay, and the block sizes by thread count. (For 256 and 10000 rows it was measured with up to 8
+/// threads on x86-64 cores, and is an estimate for more.)
 struct Measured {
   int size;
+  int mostThreads;
   std::array<int, kThreads.size()> blockSizes;
-  std::array<int, kThreads.size()> threads;
 };
 
 // clang-format off
 template <class T>
 constexpr std::array kMeasured = PerPrecision<T>(
     std::array{
-        Measured{256,
-                 {128,  64,  48,  32,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
-        Measured{1000,
-                 {128, 128,  64,  32,  32,  24,  32,  32,  32,  32,  32,  32},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  32,  32}},
-        Measured{5000,
-                 {128, 128, 128, 128, 128,  80,  80,  80,  64,  64,  48,  48},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
-        Measured{60000,
-                 {128, 152, 152, 152, 152, 152, 200, 200, 200, 200, 200, 200},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
+        Measured{  256, 12, {128,  64,  48,  32,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{ 1000, 48, {128, 128,  64,  32,  32,  24,  32,  32,  32,  32,  32,  32}},
+        Measured{ 5000, 96, {128, 128, 128, 128, 128,  80,  80,  80,  64,  64,  48,  48}},
+        Measured{60000, 96, {128, 152, 152, 152, 152, 152, 200, 200, 200, 200, 200, 200}}},
     std::array{
-        Measured{256,
-                 {128,  64,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
-        Measured{1000,
-                 {128, 128,  64,  32,  24,  24,  16,  16,  32,  32,  32,  32},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
-        Measured{5000,
-                 {128, 128, 160, 144,  96,  80,  64,  64,  56,  56,  56,  56},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
-        Measured{10000,
-                 {128, 128, 160, 192, 100,  91,  76,  76,  69,  66,  66,  66},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
-        Measured{40000,
-                 {128, 128, 160, 192, 128, 160, 152, 152, 152, 128, 128, 128},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}},
+        Measured{  256, 12, {128,  64,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{ 1000, 48, {128, 128,  64,  32,  24,  24,  16,  16,  32,  32,  32,  32}},
+        Measured{ 5000, 96, {128, 128, 160, 144,  96,  80,  64,  64,  56,  56,  56,  56}},
+        Measured{10000, 96, {128, 128, 160, 192, 100,  91,  76,  76,  69,  66,  66,  66}},
+        Measured{40000, 96, {128, 128, 160, 192, 128, 160, 152, 152, 152, 128, 128, 128}}},
     std::array{
-        Measured{128,
-                 {128,  32,  12,  12,  12,  12,  12,  12,  12,  12,  12,  12},
-                 {  1,   2,   4,   4,   4,   4,   4,   4,   4,   4,   4,   4}},
-        Measured{256,
-                 {128,  64,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
-        Measured{1000,
-                 {128, 128,  64,  32,  24,  16,  24,  24,  20,  20,  20,  20},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
-        Measured{5000,
-                 {128,  96,  96,  96,  96,  80,  80,  48,  48,  32,  32,  48},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
-        Measured{50000,
-                 {128,  96, 152, 152, 152, 152, 168, 128, 128, 128, 128, 128},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  32,  32,  32,  32}}},
+        Measured{  128,  4, {128,  32,  12,  12,  12,  12,  12,  12,  12,  12,  12,  12}},
+        Measured{  256, 12, {128,  64,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{ 1000, 48, {128, 128,  64,  32,  24,  16,  24,  24,  20,  20,  20,  20}},
+        Measured{ 5000, 96, {128,  96,  96,  96,  96,  80,  80,  48,  48,  32,  32,  48}},
+        Measured{50000, 32, {128,  96, 152, 152, 152, 152, 168, 128, 128, 128, 128, 128}}},
     std::array{
-        Measured{128,
-                 {128,  48,  24,   8,   8,   8,   8,   8,   8,   8,   8,   8},
-                 {  1,   2,   4,   8,  12,  14,   4,   4,   4,   4,   4,   4}},
-        Measured{256,
-                 {128,  32,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16},
-                 {  1,   2,   4,   8,  12,  12,  12,  12,  12,  12,  12,  12}},
-        Measured{1000,
-                 {128, 128,  64,  32,  24,  16,  20,  20,  20,  20,  20,  20},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  48,  48,  48}},
-        Measured{5000,
-                 {128,  96,  96,  96,  80,  80,  32,  32,  32,  32,  32,  32},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}},
-        Measured{35000,
-                 {128,  96,  96,  96,  80,  80, 168, 128,  96, 128, 120, 120},
-                 {  1,   2,   4,   8,  12,  16,  24,  32,  48,  64,  80,  96}}});
+        Measured{  128, 12, {128,  48,  24,   8,   8,   8,   8,   8,   8,   8,   8,   8}},
+        Measured{  256, 12, {128,  32,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
+        Measured{ 1000, 48, {128, 128,  64,  32,  24,  16,  20,  20,  20,  20,  20,  20}},
+        Measured{ 5000, 96, {128,  96,  96,  96,  80,  80,  32,  32,  32,  32,  32,  32}},
+        Measured{35000, 96, {128,  96,  96,  96,  80,  80, 168, 128,  96, 128, 120, 120}}});
 // clang-format on
 
 /// Between two measured sizes, settings change in proportion.
-template <class T>
-int SettingOfSize(int m, int threads, std::array<int, kThreads.size()> Measured::*settings) {
+template <class T, class SettingOf>
+int SettingOfSize(int m, SettingOf settingOf) {
   const int size = std::clamp(m, kMeasured<T>.front().size, kMeasured<T>.back().size);
-  const std::size_t t = ThresholdIndex(kThreads, threads);
-  return SettingBetween(kMeasured<T>, size,
-                        [=](const Measured& best) { return (best.*settings)[t]; });
+  return SettingBetween(kMeasured<T>, size, settingOf);
 }
 
 // ---- teams ------------------------------------------------------------------------------------
@@ -118,21 +78,19 @@ constexpr std::array kPanelTeams = PerPrecision<T>(
                TeamRow{30000, {1, 1, 1, 2}}},
     std::array{TeamRow{800, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 2, 4, 8}},
                TeamRow{3000, {1, 1, 4, 4}}, TeamRow{5000, {1, 2, 4, 4}},
-               TeamRow{9000, {1, 1, 4, 4}}, TeamRow{10000, {1, 1, 2, 4}},
-               TeamRow{20000, {1, 1, 2, 4}}, TeamRow{25000, {1, 1, 1, 4}},
-               TeamRow{30000, {1, 1, 1, 2}}, TeamRow{35000, {1, 1, 1, 2}}},
-    std::array{TeamRow{400, {1, 1, 1, 1}}, TeamRow{500, {1, 2, 2, 2}}, TeamRow{1000, {1, 2, 4, 4}},
-               TeamRow{2000, {1, 2, 4, 4}}, TeamRow{3000, {1, 1, 4, 4}},
-               TeamRow{10000, {1, 1, 2, 4}}, TeamRow{15000, {1, 1, 1, 4}},
-               TeamRow{20000, {1, 1, 1, 2}}});
+               TeamRow{9000, {1, 1, 4, 4}}, TeamRow{20000, {1, 1, 2, 4}},
+               TeamRow{25000, {1, 1, 1, 4}}, TeamRow{35000, {1, 1, 1, 2}}},
+    std::array{TeamRow{400, {1, 1, 1, 1}}, TeamRow{500, {1, 2, 2, 2}}, TeamRow{2000, {1, 2, 4, 4}},
+               TeamRow{3000, {1, 1, 4, 4}}, TeamRow{10000, {1, 1, 2, 4}},
+               TeamRow{15000, {1, 1, 1, 4}}, TeamRow{20000, {1, 1, 1, 2}}});
 
 template <class T>
 constexpr std::array kUpdateTeams = PerPrecision<T>(
-    std::array{
-        TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{4000, {1, 4, 4, 4}},
-        TeamRow{6000, {1, 4, 2, 4}}, TeamRow{7000, {1, 4, 2, 2}}, TeamRow{8000, {1, 4, 2, 4}},
-        TeamRow{15000, {1, 4, 4, 4}}, TeamRow{25000, {1, 2, 4, 4}}, TeamRow{30000, {1, 2, 2, 4}},
-        TeamRow{35000, {1, 1, 2, 4}}, TeamRow{40000, {1, 2, 2, 4}}, TeamRow{45000, {1, 2, 2, 4}}},
+    std::array{TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{4000, {1, 4, 4, 4}},
+               TeamRow{6000, {1, 4, 2, 4}}, TeamRow{7000, {1, 4, 2, 2}},
+               TeamRow{8000, {1, 4, 2, 4}}, TeamRow{15000, {1, 4, 4, 4}},
+               TeamRow{25000, {1, 2, 4, 4}}, TeamRow{30000, {1, 2, 2, 4}},
+               TeamRow{35000, {1, 1, 2, 4}}, TeamRow{45000, {1, 2, 2, 4}}},
     std::array{TeamRow{200, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 4, 4, 8}},
                TeamRow{3000, {1, 4, 2, 8}}, TeamRow{4000, {1, 4, 2, 4}},
                TeamRow{9000, {1, 8, 4, 4}}, TeamRow{12000, {1, 2, 4, 4}},
@@ -154,6 +112,12 @@ int TeamSize(const Rows& rows, int m, int n, int threads) {
   return m == n ? SettingFor(rows, m)[ThresholdIndex(kTeamThreads, threads)] : 1;
 }
 
+/// The largest team that pays for a matrix of so many bytes: members wait for each other in every
+/// column. Measured with up to 8 threads on x86-64 cores; larger teams are an estimate.
+constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'000'000, 8},
+                                       {50'000'000, 12},  {75'000'000, 16}, {100'000'000, 24},
+                                       {200'000'000, 32}, {kAnySize, 48}};
+
 // ---- packed panels ----------------------------------------------------------------------------
 
 /// Packing each panel once pays for square matrices above this size, on the same machines. (For
@@ -162,12 +126,6 @@ template <class T>
 int LargestUnpacked(int threads) {
   return threads <= 24 ? PerPrecision<T>(1999, 1999, 1999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
 }
-
-/// The largest team that pays for a matrix of so many bytes: members wait for each other in every
-/// column. Measured with up to 8 threads on x86-64 cores; larger teams are an estimate.
-constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'000'000, 8},
-                                       {50'000'000, 12},  {75'000'000, 16}, {100'000'000, 24},
-                                       {200'000'000, 32}, {kAnySize, 48}};
 
 // ---- ways -------------------------------------------------------------------------------------
 
@@ -213,11 +171,16 @@ int TeamForTall(int rows, int columns, int threads) {
 
 template <class T>
 GetrfPlan PlanByBlocks(int m, int n, int threads) {
+  const std::size_t t = ThresholdIndex(kThreads, threads);
+  const int most = SettingOfSize<T>(
+      m, [=](const Measured& best) { return std::min(best.mostThreads, kThreads[t]); });
+  const int blockSize =
+      SettingOfSize<T>(m, [=](const Measured& best) { return best.blockSizes[t]; });
   return {.way = LuWay::ByBlocks,
-          .teams = {.threads = std::min(threads, SettingOfSize<T>(m, threads, &Measured::threads)),
+          .teams = {.threads = std::min(threads, most),
                     .panelTeam = std::min(m, TeamSize(kPanelTeams<T>, m, n, threads)),
                     .updateTeam = std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads))},
-          .blockSize = SettingOfSize<T>(m, threads, &Measured::blockSizes) / 4 * 4,
+          .blockSize = blockSize / 4 * 4,
           .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
 }
 

@@ -125,20 +125,6 @@ bool LuStrip<T>::DivideByTiny(int j, Range mine, T pivot) const {
 
 // ---- pivots
 
-/// The first row with the largest element of column j. Beside nothing but NaN that may be one of
-/// the zeros that fill the last vector: then the end of the rows.
-template <class T>
-std::int64_t LuStrip<T>::Find(const Largest& largest, int j) const {
-  auto [i, end] = largest.rows;
-  for (; i + kEach <= end; i += kEach) {
-    const unsigned lanes =
-        EqualLanes<R>(SizesOf<T>(LoadElements(At(i, j))), Broadcast<R>(largest.size));
-    if (lanes != 0) return i + __builtin_ctz(lanes) / kParts<T>;
-  }
-  while (i < end && Abs1(*At(i, j)) != largest.size) ++i;
-  return i;
-}
-
 /// Tells the others what could be the next row of U, and what stands in its place.
 template <class T>
 void LuStrip<T>::Offer(int j, int share, Range mine, const Largest& largest) const {
@@ -148,7 +134,8 @@ void LuStrip<T>::Offer(int j, int share, Range mine, const Largest& largest) con
     candidate.row = row;
     for (int c = 0; c < width_; ++c) candidate.values[c] = *At(row, c);
   };
-  const std::int64_t diagonal = first_ + j, row = Find(largest, j);
+  const std::int64_t diagonal = first_ + j, row = FirstOfSize(At(0, j), largest.rows, largest.size);
+  // Beside nothing but NaN the largest may be one of the zeros that fill the last vector.
   if (row < largest.rows.end) {
     offer(share, row, largest.size);
   } else {

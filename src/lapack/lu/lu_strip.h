@@ -44,7 +44,6 @@ class LuStrip {
   Largest Pass(LuShare<T>& its, Range mine, T scale) const;
   bool DivideByTiny(int j, Range mine, T pivot) const;
 
-  std::int64_t Find(const Largest& largest, int j) const;
   void Offer(int j, int share, Range mine, const Largest& largest) const;
   void Choose(int j, LuShare<T>& its, Range mine) const;
 

@@ -6,6 +6,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "threads/threads.h"
 #include "vectors/products.h"
 
 namespace qlapack {
@@ -20,6 +21,19 @@ Wide<Real<T>> SizesOf(Wide<Real<T>> x) {
 
 // What is no number counts as the largest where it stands on the diagonal, and as none elsewhere:
 // so the reference routines choose.
+
+/// The first of some rows of a column x in which an element has this size, else their end.
+template <class T>
+std::int64_t FirstOfSize(const T* x, Range rows, Real<T> size) {
+  using R = Real<T>;
+  auto [i, end] = rows;
+  for (; i + kElements<T> <= end; i += kElements<T>) {
+    const unsigned lanes = EqualLanes<R>(SizesOf<T>(LoadElements(x + i)), Broadcast<R>(size));
+    if (lanes != 0) return i + __builtin_ctz(lanes) / kParts<T>;
+  }
+  while (i < end && Abs1(x[i]) != size) ++i;
+  return i;
+}
 
 /// How many lanes LanesEqualTo can tell apart. With vectors of 64 bytes a comparison gives bits,
 /// with others it gives vectors of integers, in which they are collected.

@@ -19,28 +19,17 @@ class ShortStrip {
   using R = Real<T>;
   static constexpr int kEach = kElements<T>;
   static constexpr int kWidth = kColumnUnit<T>;
-  /// So many columns are factored first. Then the others get all these pivots at once. There are
-  /// others only with vectors of 64 bytes.
-  static constexpr int kPart = std::min(kWidth, 8);
 
  public:
   explicit ShortStrip(const LuPanel<T>& strip)
-      : strip_(strip),
-        width_(strip.columns),
-        end_(std::min(kPart, width_)),
-        rows_(strip.rows),
-        x_(strip.a),
-        ldx_(strip.lda) {}
+      : strip_(strip), width_(strip.columns), rows_(strip.rows), x_(strip.a), ldx_(strip.lda) {}
 
   int Run() {
     int info = 0;
-    Wide<R> largest = LargestOfColumn(0);
+    R largest = LargestOfFirstColumn();
     for (int j = 0; j < strip_.Pivots(); ++j) {
-      if (j == end_) {
-        BringUpToDate();
-        largest = LargestOfColumn(j);
-      }
-      const int row = std::isnan(Abs1(*At(j, j))) ? j : Find(largest, j);
+      int row = FirstOfSize(At(0, j), {j, rows_}, largest);
+      if (row == rows_ || std::isnan(Abs1(*At(j, j)))) row = j;
       strip_.ipiv[j] = row + 1;
       const T pivot = *At(row, j);
       T scale = 1;
@@ -54,37 +43,11 @@ class ShortStrip {
       largest = Eliminate(j, row, scale);
       for (int c = 0; c < j; ++c) std::swap(*At(j, c), *At(row, c));
     }
-    if (end_ < width_) BringUpToDate();  // they have no pivots
     return info;
   }
 
  private:
   T* At(std::int64_t i, std::int64_t j) const { return x_ + i + j * ldx_; }
-
-  /// Brings the other columns up to date. The rows of U that they get lie in the first vector.
-  void BringUpToDate() {
-    if constexpr (kPart < kWidth) {
-      const int known = std::min(kPart, strip_.Pivots());
-      for (int j = kPart; j < width_; ++j) {
-        for (int k = 0; k < known; ++k) std::swap(*At(k, j), *At(strip_.ipiv[k] - 1, j));
-        Wide<R> top = LoadElements(At(0, j));
-        Factor<T> u[kPart];
-        Unroll<kPart>([&](auto k) {
-          u[k] = Factor<T>::template Of<k>(top);
-          const auto isBelow = ElementNumbers<T>() > Index<T>(k);
-          const Addend<T> l(isBelow ? LoadElements(At(0, k)) : Wide<R>{});  // U stands above
-          top = isBelow ? l.SubtractFrom(top, u[k]) : top;                  // also if u is infinite
-        });
-        StoreElements(At(0, j), top);
-        for (std::int64_t i = kEach; i < rows_; i += kEach) {
-          Wide<R> sum = LoadElements(At(i, j));
-          Unroll<kPart>([&](auto k) { sum = Addend<T>(At(i, k)).SubtractFrom(sum, u[k]); });
-          StoreElements(At(i, j), sum);
-        }
-      }
-    }
-    end_ = width_;
-  }
 
   /// Divides a column by a pivot whose reciprocal may overflow, but for the pivot.
   void DivideColumn(int j, int row) const {
@@ -92,45 +55,25 @@ class ShortStrip {
     for (int i = j; i < rows_; ++i) *At(i, j) /= i == row ? T(1) : pivot;
   }
 
-  /// From its diagonal on.
-  Wide<R> LargestOfColumn(int j) const {
+  R LargestOfFirstColumn() const {
     Wide<R> sizes = Broadcast(R(-1));
     for (std::int64_t i = 0; i < rows_; i += kEach) {
-      const auto isCandidate = ElementNumbers<T>() >= Indices<T>{} + Index<T>(j - i);
-      sizes = Larger<R>(isCandidate ? SizesOf<T>(LoadElements(At(i, j))) : sizes, sizes);
+      sizes = Larger<R>(SizesOf<T>(LoadElements(At(i, 0))), sizes);
     }
-    return LargestLane<R>(sizes);
-  }
-  /// The first row from the diagonal on in which column `row` has an element of this size.
-  int Find(Wide<R> size, int row) const {
-    constexpr int kInWord = 64 / kLanes<R> * kEach;
-    for (std::int64_t i = row / kEach * kEach; i < rows_;) {
-      const std::int64_t begin = i;
-      const std::int64_t end = std::min<std::int64_t>(rows_, i + kInWord);
-      std::uint64_t bits = 0;
-      for (int shift = 0; i < end; i += kEach, shift += kLanes<R>) {
-        bits |= std::uint64_t{EqualLanes<R>(SizesOf<T>(LoadElements(At(i, row))), size)} << shift;
-      }
-      if (begin < row) bits = bits >> (row - begin) * kParts<T> << (row - begin) * kParts<T>;
-      if (bits != 0) {
-        const int found = begin + __builtin_ctzll(bits) / kParts<T>;
-        return found < rows_ ? found : row;
-      }
-    }
-    return row;
+    return LargestLane<R>(sizes)[0];
   }
 
   /// Moves rows j and p in column j and those behind it, turns column j into one of L, and takes
   /// its multiples from the others. Returns the largest size in the next column.
-  Wide<R> Eliminate(int j, int p, T scale) const {
+  R Eliminate(int j, int p, T scale) const {
     static constexpr auto kEliminate = []<int... I>(std::integer_sequence<int, I...>) {
       return std::array{&ShortStrip::Eliminate<I + 1>...};
     }
     (std::make_integer_sequence<int, kWidth>());
-    return (this->*kEliminate[end_ - j - 1])(j, p, scale);
+    return (this->*kEliminate[width_ - j - 1])(j, p, scale);
   }
   template <int Columns>
-  Wide<R> Eliminate(int row, int p, T scale) const {
+  R Eliminate(int row, int p, T scale) const {
     T* const x = At(0, row);
     const std::int64_t ldx = ldx_;
     const Factor<T> scaling(scale);
@@ -183,12 +126,11 @@ class ShortStrip {
       i += kEach;
     }
     for (; i < rows_; i += kEach) eliminate(i, no, no);
-    return LargestLane<R>(sizes);
+    return LargestLane<R>(sizes)[0];
   }
 
   const LuPanel<T>& strip_;
   const int width_;
-  int end_;  ///< of the columns that are eliminated now
   const int rows_;
   T* const x_;
   const std::int64_t ldx_;
