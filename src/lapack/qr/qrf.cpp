@@ -72,7 +72,7 @@ bool FactorWide(const View<T>& a, bool isBackward, T* tau, int threads, ThreadBu
 template <class T>
 bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
   const int threads = ThreadsForQrf(a.rows, a.columns, budget);
-  switch (WayOfQrf<T>(a.rows, a.columns, threads)) {
+  switch (WayOfQrf<T>(a.rows, a.columns, a.isAdjoint, threads)) {
     case QrfWay::Tiny:
       if (FactorTiny(a, isBackward, tau)) return true;
       [[fallthrough]];

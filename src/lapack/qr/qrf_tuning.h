@@ -37,9 +37,9 @@ inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
 }
 
 template <class T>
-QrfWay WayOfQrf(std::int64_t m, std::int64_t n, int threads) {
-  const bool isTiny = m <= kTinyRows && (n < 2 * m || m * n <= 150);
-  if (m == 1 || (threads == 1 && (n == 1 || isTiny))) return QrfWay::Tiny;
+QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
+  const bool areFewRows = m <= kTinyRows && (m * n <= 300 || isRow);
+  if (m == 1 || (threads == 1 && (n == 1 || areFewRows))) return QrfWay::Tiny;
   const bool isSmall = threads == 1 && m * n <= kLargestForOne;
   if (n >= (isSmall ? 2 : 20) * m) return QrfWay::Wide;
   if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;

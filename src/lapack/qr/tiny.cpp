@@ -7,9 +7,40 @@
 #include "householder/plain_elements.h"
 #include "householder/reflector.h"
 #include "lapack/qr/qrf_tuning.h"
+#include "vectors/products.h"
 
 namespace qlapack {
 namespace {
+
+/// The columns behind the square part, where neighbours lie side by side: some at a time get all
+/// reflectors.
+template <class T>
+void ReflectNeighbours(const PlainElements<T>& at, int order, const T* factors, int columns,
+                       T* first, std::int64_t ld) {
+  constexpr int kStep = kElements<T>;
+  Wide<Real<T>> x[kTinyRows];
+  for (int j = 0; j < columns; j += kStep) {
+    const int count = std::min(kStep, columns - j);
+    T* const column = first + j;
+    for (int i = 0; i < order; ++i) {
+      T* const row = column + i * ld;
+      x[i] = count == kStep ? LoadElements(row) : LoadElements(row, count);
+    }
+    for (int i = 0; i < order; ++i) {
+      Wide<Real<T>> product = x[i];
+      for (int l = i + 1; l < order; ++l) {
+        product = Addend<T>(x[l]).AddTo(product, Factor<T>(Conj(at(l, i))));
+      }
+      const Addend<T> change(Addend<T>(product).Times(Factor<T>(factors[i])));
+      x[i] += change.Elements();
+      for (int l = i + 1; l < order; ++l) x[l] = change.AddTo(x[l], Factor<T>(at(l, i)));
+    }
+    for (int i = 0; i < order; ++i) {
+      T* const row = column + i * ld;
+      count == kStep ? StoreElements(row, x[i]) : StoreElements(row, count, x[i]);
+    }
+  }
+}
 
 /// A single reflector needs no loops over columns.
 template <class T>
@@ -36,6 +67,8 @@ bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
   constexpr R kLargest = std::is_same_v<R, float> ? 0x1p48 : 0x1p496;
   if (!(largest <= kLargest)) return false;
 
+  const int columns = a.isAdjoint ? order : a.columns;
+  T factors[kTinyRows];
   for (int i = 0; i < order; ++i) {
     T& alpha = at(i, i);
     R squareOfX = 0;
@@ -53,10 +86,16 @@ bool FactorTiny(const View<T>& a, bool isBackward, T* tau) {
       alpha = scalars.beta;
     }
     const auto v = [&](int l) { return at(l, i); };
-    for (int j = i + 1; j < a.columns && own != T(0); ++j) {
-      AddReflection(-Conj(own), i, a.rows, v, at, j);
+    factors[i] = -Conj(own);
+    for (int j = i + 1; j < columns && own != T(0); ++j) {
+      AddReflection(factors[i], i, a.rows, v, at, j);
     }
     tau[isBackward ? order - 1 - i : i] = a.isAdjoint ? Conj(own) : own;
+  }
+  const bool isReflected = std::any_of(factors, factors + order, [](T x) { return x != T(0); });
+  if (columns < a.columns && isReflected) {
+    T* const first = &at(0, isBackward ? a.columns - 1 : order);
+    ReflectNeighbours(at, order, factors, a.columns - order, first, isBackward ? -a.ld : a.ld);
   }
   return true;
 }
