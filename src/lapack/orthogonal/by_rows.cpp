@@ -7,6 +7,7 @@
 #include "frame/units.h"
 #include "householder/block_reflector.h"
 #include "householder/few_reflectors.h"
+#include "lapack/orthogonal/one_by_one.h"
 #include "threads/shared_steps.h"
 #include "threads/team.h"
 
@@ -378,47 +379,6 @@ View<T> Straightened(const View<T>& a) {
   return a.isAdjoint && isStraight ? View<T>{a.data, a.rows, 1, a.rows} : a;
 }
 
-/// Whether there is one reflector, so short that anything else would take longer to begin.
-template <class T>
-bool IsShortOne(const View<const T>& v, const View<T>& c) {
-  const bool isShort = !v.isAdjoint || v.rows <= kFewRows;
-  return v.columns == 1 && c.columns <= kFewColumns && !c.isAdjoint && isShort;
-}
-
-/// The rows beside that of its unit element.
-template <class T>
-View<T> BesideUnit(const View<T>& a, bool isBackward) {
-  return a.Block(isBackward ? 0 : 1, 0, a.rows - 1, a.columns);
-}
-
-/// C := C - tau v v^H C
-template <class T>
-void ApplyOne(const View<const T>& v, bool isBackward, T tau, const View<T>& c) {
-  const View<const T> x = BesideUnit(v, isBackward);
-  const View<T> others = BesideUnit(c, isBackward);
-  T products[kFewColumns];
-  const View<T> y = {products, 1, c.columns, 1};
-  T* const unit = c.data + (isBackward ? c.rows - 1 : 0);
-  for (std::int64_t j = 0; j < c.columns; ++j) products[j] = unit[j * c.ld];
-  for (int row = 0; row < x.rows; row += kRowsOfSum) {
-    const int count = std::min(kRowsOfSum, x.rows - row);
-    AddProductsOfFew(x.Block(row, 0, count, 1), others.Block(row, 0, count, c.columns), y, y);
-  }
-  for (std::int64_t j = 0; j < c.columns; ++j) {
-    products[j] *= tau;
-    unit[j * c.ld] -= products[j];
-  }
-  SubtractFew(x, y, others);
-}
-
-/// Its column of Q takes its place.
-template <class T>
-void FormOne(const View<T>& q, bool isBackward, T tau) {
-  const View<T> x = BesideUnit(q, isBackward);
-  SubtractFew(x, View<T>{&tau, 1, 1, 1}, x, true);
-  q.data[isBackward ? q.rows - 1 : 0] = T(1) - tau;
-}
-
 /// Calls work(team, room, next) on every member of a team, where next(step) returns when all shares
 /// of a step are done. Returns false, with nothing done, when memory is short.
 template <class T, class Work>
@@ -452,8 +412,8 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
                  const View<T>& lines, const PanelPlan& plan) {
   const View<const T> reflectors = Straightened(stored);
   const View<T> c = Straightened(lines);
-  if (plan.threads == 1 && IsShortOne(reflectors, c)) {
-    ApplyOne(reflectors, isBackward, op == Op::None ? *tau : Conj(*tau), c);
+  if (plan.threads == 1 && OneByOne<T>::IsFor(reflectors, c)) {
+    OneByOne<T>(reflectors, isBackward, tau).Apply(op, c);
     return true;
   }
   const int threads = plan.threads, width = WidthOfPanels(reflectors.columns, plan.width);
@@ -466,18 +426,20 @@ bool ApplyByRows(Op op, const Operand<T>& stored, bool isBackward, const T* tau,
 }
 
 template <class T>
-bool FormByRows(const View<T>& q, int reflectors, bool isBackward, const T* tau,
+bool FormByRows(const View<T>& lines, int reflectors, bool isBackward, const T* tau,
                 const PanelPlan& plan) {
-  if (q.isAdjoint && q.columns == 1 && q.ld == 1) {
+  if (lines.isAdjoint && lines.columns == 1 && lines.ld == 1) {
     // Where it is stored, the row is a column made of the conjugate reflector.
-    const T factor = Conj(*tau);
-    return FormByRows({q.data, q.rows, 1, q.rows}, reflectors, isBackward, &factor, plan);
+    const T factor = reflectors == 1 ? Conj(*tau) : T(0);
+    return FormByRows({lines.data, lines.rows, 1, lines.rows}, reflectors, isBackward, &factor,
+                      plan);
   }
-  if (plan.threads == 1 && q.columns == 1 && !q.isAdjoint) {
-    FormOne(q, isBackward, *tau);
+  const View<T>& q = lines;
+  const View<T> v = q.Block(0, isBackward ? q.columns - reflectors : 0, q.rows, reflectors);
+  if (plan.threads == 1 && OneByOne<T>::IsFor(v, q)) {
+    OneByOne<T>(v, isBackward, tau).Form(q);
     return true;
   }
-  const View<T> v = q.Block(0, isBackward ? q.columns - reflectors : 0, q.rows, reflectors);
   const int threads = plan.threads, width = WidthOfPanels(reflectors, plan.width);
   const typename RowsOfMember<T>::Lines met = {width < reflectors ? q.columns - width : 0,
                                                q.columns};
