@@ -25,8 +25,8 @@ class OwnCore {
   }
 
   /// Returns when the calling thread may take a task. Who still has the core after many yields
-  /// shares it with nobody, whatever the mark says: its owner has been moved, waits, or stayed behind
-  /// when this process was forked.
+  /// shares it with nobody, whatever the mark says: its owner has been moved, waits, or stayed
+  /// behind when this process was forked.
   static void Await() {
     for (int yields = 0; !Take(yields >= kMostYields); ++yields) sched_yield();
   }

@@ -38,7 +38,7 @@ inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
 
 template <class T>
 QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
-  const bool areFewRows = m <= kTinyRows && (m * n <= 300 || isRow);
+  const bool areFewRows = m <= kTinyRows && (m * n <= (isRow ? 600 : 300) || (isRow && m <= 6));
   if (m == 1 || (threads == 1 && (n == 1 || areFewRows))) return QrfWay::Tiny;
   const bool isSmall = threads == 1 && m * n <= kLargestForOne;
   if (n >= (isSmall ? 2 : 20) * m) return QrfWay::Wide;
