@@ -53,18 +53,21 @@ void OpenRegionsThatEndLate() {
 TEST(RegionEnd, LetsIdleThreadsSleepIfItIsOftenLate) {
   if (std::getenv("OMP_WAIT_POLICY")) GTEST_SKIP();
   OpenRegionsThatEndLate();
+  EXPECT_TRUE(DoIdleThreadsSleep());
   EXPECT_LT(TimeOfIdleThreads(), 3);
 }
 
 TEST(RegionEnd, LetsThemSleepBesideABlasWithThreadsOfItsOwn) {
   if (!std::getenv("BLAS_HAS_THREADS")) GTEST_SKIP();
   TimeOfIdleThreads();
+  EXPECT_TRUE(DoIdleThreadsSleep() && DoIdleThreadsAlwaysSleep());
   EXPECT_LT(TimeOfIdleThreads(), 3);
 }
 
 TEST(RegionEnd, LeavesThemAsTheUserHasSaid) {
   if (!std::getenv("OMP_WAIT_POLICY") || omp_get_num_procs() == 1) GTEST_SKIP();
   OpenRegionsThatEndLate();
+  EXPECT_FALSE(DoIdleThreadsSleep() || DoIdleThreadsAlwaysSleep());
   EXPECT_GT(TimeOfIdleThreads(), 10);
 }
 

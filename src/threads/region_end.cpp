@@ -77,6 +77,9 @@ void LetSleep(int team, int smallest) {
 
 }  // namespace
 
+bool DoIdleThreadsSleep() { return areThereSleepers; }
+bool DoIdleThreadsAlwaysSleep() { return HasBlasThreadsOfItsOwn() && !HasUserSetWaiting(); }
+
 void RegionEnd::Reach() {
   const int all = omp_get_num_threads();
   const int members = ++members_;

@@ -26,4 +26,8 @@ class RegionEnd {
   std::atomic<double> allButOne_ = 0;  ///< when all but the last one were
 };
 
+/// Whether idle threads sleep now, or in all of this process's life.
+bool DoIdleThreadsSleep();
+bool DoIdleThreadsAlwaysSleep();
+
 }  // namespace qlapack

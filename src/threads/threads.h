@@ -90,6 +90,13 @@ class RegionOfCall {
   ~RegionOfCall() = default;
 };
 
+/// Whether the other threads have to be woken for the next region, now or in all calls: that takes
+/// 0.1 ms or more.
+inline bool MustWakeThreads() { return RegionOfCall::Current() == nullptr && DoIdleThreadsSleep(); }
+inline bool MustAlwaysWakeThreads() {
+  return RegionOfCall::Current() == nullptr && DoIdleThreadsAlwaysSleep();
+}
+
 /// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
 /// get fewer than it asks for, so the work is split by `members`.
 ///

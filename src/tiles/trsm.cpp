@@ -372,11 +372,18 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 template <class T>
 int ThreadsToSolve(Op op, int n, int nrhs) {
   constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
+  constexpr double kWorthWaking = 25;  // times as much
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
-  const bool isShared =
-      IsNarrow<T>(op, nrhs) ? size * sizeof(T) > kBytesWorthThreads : size > kWorthThreads;
-  return isShared ? AskThreadBudget().threads : 1;
+  if (IsNarrow<T>(op, nrhs)) {
+    return size * sizeof(T) > kBytesWorthThreads ? AskThreadBudget().threads : 1;
+  }
+  if (size <= kWorthThreads) return 1;
+  const int threads = AskThreadBudget().threads;
+  // One or two columns are solved in a way of their own: whether a thread gets so few mustn't
+  // depend on the moment.
+  const bool mustWake = nrhs > 2 * threads ? MustWakeThreads() : MustAlwaysWakeThreads();
+  return mustWake && size <= kWorthWaking * kWorthThreads ? 1 : threads;
 }
 
 template <class T>
