@@ -215,13 +215,20 @@ class RowsOfMember {
     return {begin, std::max(begin, std::min(x.end, y.end))};
   }
 
-  /// Calls work(rows) for the own ones among these.
+  /// Calls work(rows) for the own ones among these. They are two parts, one from each end: the rows
+  /// at one end have fewer reflectors.
   template <class Work>
   void ForMine(Range all, int atOnce, Work work) const {
-    const Range mine = Common(all, ShareInUnits(v_.rows, 128 / sizeof(T), team_.members, share_));
-    for (std::int64_t i = mine.begin; i < mine.end; i += atOnce) {
-      work(Range{i, std::min(i + atOnce, mine.end)});
-    }
+    const int parts = team_.members == 1 ? 1 : 2 * team_.members;
+    const auto forPart = [&](int part) {
+      const Range mine = ShareInUnits(v_.rows, 128 / sizeof(T), parts, part);
+      const std::int64_t end = std::min(all.end, mine.end);
+      for (std::int64_t i = std::max(all.begin, mine.begin); i < end; i += atOnce) {
+        work(Range{i, std::min(i + atOnce, end)});
+      }
+    };
+    forPart(share_);
+    if (parts > 1) forPart(parts - 1 - share_);
   }
   /// The same for the rows where the panel isn't zero. Those by the unit elements can be copied.
   template <class Work>
