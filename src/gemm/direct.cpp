@@ -23,6 +23,7 @@ struct DirectBlock {
   T alpha;
   bool isSumConjugated;
   bool isCZero;
+  PartOfC part;
 };
 
 /// The sums that registers hold.
@@ -117,6 +118,13 @@ std::int64_t NextPart(std::int64_t left, std::int64_t most, std::int64_t unit) {
   return left - half <= most ? half : half + unit;
 }
 
+/// The rows of column j that belong to a part of C.
+Range RowsOfPart(PartOfC part, Range rows, std::int64_t j) {
+  if (part == PartOfC::Lower) rows.begin = std::max(rows.begin, j);
+  if (part == PartOfC::Upper) rows.end = std::min(rows.end, j + 1);
+  return rows;
+}
+
 /// The columns of the next tile, where `left` are left and their numbers begin at b. If these fill
 /// a line of the cache in each step, the first of many tiles is narrower: then those of all others
 /// lie on one line, not on two.
@@ -133,6 +141,27 @@ std::int64_t NextColumns(const DirectBlock<T>& block, std::int64_t left, const T
   return NextPart(left, most, 1);
 }
 
+/// Computes a tile, some of which lies beside the part, in a copy. c is C(0,0).
+template <class T, class AddTile>
+void AddOnDiagonal(const DirectBlock<T>& block, Range rows, Range columns, T* c,
+                   const AddTile& addTile) {
+  constexpr int kRows = DirectShape<T>::kRows;
+  T copy[kRows * DirectShape<T>::kColumns] = {};
+  T* const origin = copy - rows.begin - columns.begin * kRows;
+  const auto move = [&](const T* from, std::int64_t ldFrom, T* to, std::int64_t ldTo) {
+    for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+      const Range mine = RowsOfPart(block.part, rows, j);
+      if (mine.Count() <= 0) continue;
+      CopyElements(mine.Count(), from + mine.begin + j * ldFrom, to + mine.begin + j * ldTo);
+    }
+  };
+  DirectBlock<T> ofCopy = block;
+  ofCopy.ldc = kRows;
+  move(c, block.ldc, origin, kRows);
+  addTile(ofCopy, copy);
+  move(origin, kRows, c, block.ldc);
+}
+
 /// C := C + alpha A B for some rows and columns, with a block of A that fits into the first cache.
 /// a, b and c point to row and column 0.
 template <class T, bool ConjugateA>
@@ -142,10 +171,19 @@ void AddBlock(const DirectBlock<T>& block, Range rows, Range columns, const T* a
   std::int64_t width, height;
   for (std::int64_t j = columns.begin; j < columns.end; j += width) {
     width = NextColumns(block, columns.end - j, b + j * block.columnOfB);
-    for (std::int64_t i = rows.begin; i < rows.end; i += height) {
-      height = NextPart(rows.end - i, Shape::kRows, Rows<T>::kCount);
-      DirectTiles<T, sizeof(Wide<Real<T>>), ConjugateA>::Add(
-          block, height, width, a + i, b + j * block.columnOfB, c + i + j * block.ldc);
+    const Range first = RowsOfPart(block.part, rows, j);
+    const Range last = RowsOfPart(block.part, rows, j + width - 1);
+    for (std::int64_t i = first.begin; i < last.end; i += height) {
+      height = NextPart(last.end - i, Shape::kRows, Rows<T>::kCount);
+      const auto addTile = [&](const DirectBlock<T>& to, T* tile) {
+        DirectTiles<T, sizeof(Wide<Real<T>>), ConjugateA>::Add(to, height, width, a + i,
+                                                               b + j * block.columnOfB, tile);
+      };
+      if (i >= last.begin && i + height <= first.end) {
+        addTile(block, c + i + j * block.ldc);
+      } else {
+        AddOnDiagonal(block, {i, i + height}, {j, j + width}, c, addTile);
+      }
     }
   }
 }
@@ -153,7 +191,7 @@ void AddBlock(const DirectBlock<T>& block, Range rows, Range columns, const T* a
 }  // namespace
 
 template <class T>
-void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns) {
+void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns, PartOfC part) {
   constexpr std::int64_t kUnit = Rows<T>::kCount;
   constexpr std::int64_t kKc = GemmTraits<T>::kKc;
   constexpr std::int64_t kBlock = DirectShape<T>::kRows * kKc;
@@ -173,6 +211,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
   block.ldc = product.ldc;
   block.alpha = product.alpha;
   block.isSumConjugated = product.conjugation >= 2;
+  block.part = part;
   const auto add = [&](std::int64_t i, std::int64_t count, std::int64_t p, T* room) {
     const T* blockOfA = a.At(i, p);
     block.depth = std::min(kKc, a.depth - p);
@@ -209,7 +248,7 @@ void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns) 
 }
 
 #define QLAPACK_DEFINE(letter, T) \
-  template void MultiplyDirectly(const GemmProduct<T>&, Range, Range);
+  template void MultiplyDirectly(const GemmProduct<T>&, Range, Range, PartOfC);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

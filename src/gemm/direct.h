@@ -28,10 +28,15 @@ struct GemmProduct {
   }
 };
 
+/// Which elements of C are computed: in a triangle, those on the diagonal of C and on one side.
+enum class PartOfC { All, Upper, Lower };
+
 /// Adds alpha op(A) op(B) to a part of C, which counts as zero if beta is, with the operands read
 /// where they are stored: the way for small products, and for those with few columns. The depth
-/// isn't 0. The values are those of GemmKernelDispatch.
+/// isn't 0. The values are those of GemmKernelDispatch. Nothing beside a triangle is read or
+/// written.
 template <class T>
-void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns);
+void MultiplyDirectly(const GemmProduct<T>& product, Range rows, Range columns,
+                      PartOfC part = PartOfC::All);
 
 }  // namespace qlapack

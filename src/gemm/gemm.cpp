@@ -42,11 +42,23 @@ void ReportArgument(int position) {
 
 void ReportPackParam() { OrvInform("BLAS: Invalid OrvGemmPackParam"); }
 
+/// An operand with `rows` rows and `cols` columns as it enters the product.
+template <OrvGemmPackParam Which, class T>
+GemmOperand<T, Which> DescribeOperand(int transCode, int rows, int cols, const T* data, int ld) {
+  constexpr bool isA = Which == kPackedA;
+  return {.form = IsTransposed(transCode) == isA ? OperandForm::StepsAdjacent
+                                                 : OperandForm::LinesAdjacent,
+          .lines = isA ? rows : cols,
+          .depth = isA ? cols : rows,
+          .data = data,
+          .ld = ld};
+}
+
 template <class T>
 GemmProduct<T> DescribeProduct(int transA, int transB, int m, int n, int k, const T* a, int lda,
                                const T* b, int ldb, T* c, int ldc, T alpha, T beta) {
-  return {.a = OperandOf<kPackedA>(IsTransposed(transA), m, k, a, lda),
-          .b = OperandOf<kPackedB>(IsTransposed(transB), k, n, b, ldb),
+  return {.a = DescribeOperand<kPackedA>(transA, m, k, a, lda),
+          .b = DescribeOperand<kPackedB>(transB, k, n, b, ldb),
           .c = c,
           .ldc = ldc,
           .alpha = alpha,
@@ -115,9 +127,9 @@ void GemmPackWrapper(int packParam, int transCode, int rows, int cols, const T* 
   if (const int position = BadPackArgument(packParam, transCode, rows, cols, ld)) {
     ReportArgument<T>(position);
   } else if (packParam == kPackedA) {
-    GemmPack(OperandOf<kPackedA>(IsTransposed(transCode), rows, cols, source, ld), packed);
+    GemmPack(DescribeOperand<kPackedA>(transCode, rows, cols, source, ld), packed);
   } else if (packParam == kPackedB) {
-    GemmPack(OperandOf<kPackedB>(IsTransposed(transCode), rows, cols, source, ld), packed);
+    GemmPack(DescribeOperand<kPackedB>(transCode, rows, cols, source, ld), packed);
   } else {
     ReportPackParam();
   }

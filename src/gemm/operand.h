@@ -38,17 +38,6 @@ struct GemmOperand {
   }
 };
 
-/// The operand that has so many rows and columns in the product, and isn't packed.
-template <OrvGemmPackParam Which, class T>
-GemmOperand<T, Which> OperandOf(bool isTransposed, int rows, int columns, const T* data, int ld) {
-  constexpr bool isA = Which == kPackedA;
-  return {.form = isTransposed == isA ? OperandForm::StepsAdjacent : OperandForm::LinesAdjacent,
-          .lines = isA ? rows : columns,
-          .depth = isA ? columns : rows,
-          .data = data,
-          .ld = ld};
-}
-
 /// A packed B is made of pieces of so many columns, a packed A of a single piece.
 inline constexpr std::int64_t kPieceOfB = 6144;
 

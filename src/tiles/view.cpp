@@ -14,9 +14,14 @@ namespace {
 /// A factor as the matrix product takes it: on the left kPackedA, on the right kPackedB.
 template <OrvGemmPackParam Which, class T>
 GemmOperand<T, Which> FactorOf(const View<const T>& x) {
-  auto factor = OperandOf<Which>(x.isAdjoint, x.rows, x.columns, x.data, x.ld);
-  if (x.packed != kPackedNone) factor.form = OperandForm::Packed;
-  return factor;
+  constexpr bool isLeft = Which == kPackedA;
+  return {.form = x.packed != kPackedNone ? OperandForm::Packed
+                  : x.isAdjoint == isLeft ? OperandForm::StepsAdjacent
+                                          : OperandForm::LinesAdjacent,
+          .lines = isLeft ? x.rows : x.columns,
+          .depth = isLeft ? x.columns : x.rows,
+          .data = x.data,
+          .ld = x.ld};
 }
 
 /// A product that goes into an adjoint is seen as C^H = B^H A^H.
@@ -56,6 +61,11 @@ template <class T>
 void ComputeTriangle(Triangle triangle, const GemmProduct<T>& product, Range lines) {
   constexpr int Square = kPackedSquare<T>;
   const int n = lines.Count();
+  const bool isPlain = product.alpha != T(0) && product.a.depth > 0 && product.beta == T(1);
+  if (isPlain && IsFasterDirectly(product, lines, lines)) {
+    return MultiplyDirectly(product, lines, lines,
+                            triangle == Triangle::Upper ? PartOfC::Upper : PartOfC::Lower);
+  }
   if (n <= Square) {
     T square[Square * Square];
     std::fill_n(square, n * Square, T(0));
