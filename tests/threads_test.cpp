@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cfenv>
@@ -139,18 +141,20 @@ TEST(OwnCore, BelongsToOneThreadAtATime) {
   EXPECT_TRUE(canAnotherOneTakeIt());
 }
 
-/// Who was in a call when another thread forked the process doesn't exist in the child.
-TEST(OwnCore, PassesFromAThreadThatNeverLeavesIt) {
+TEST(OwnCore, IsFreeInAForkedProcess) {
   const int core = sched_getcpu();
   const OnOneCore scope(core);
-  std::thread([&] {
+  std::thread([&] {  // who is at work when another thread forks
     const OnOneCore scope(core);
     OwnCore::Take();
-  }).join();
-  EXPECT_FALSE(OwnCore::Take());
-  OwnCore::Await();
-  EXPECT_TRUE(OwnCore::Take());
-  OwnCore::Leave();
+  })
+      .join();
+  ASSERT_FALSE(OwnCore::Take());
+  const pid_t child = fork();
+  if (child == 0) _exit(OwnCore::Take() ? 0 : 1);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 /// Tasks of which each is ready when the one before is done.

@@ -6,6 +6,7 @@
 // back until he has finished, or until Linux moves them.
 #pragma once
 
+#include <pthread.h>
 #include <sched.h>
 
 #include <atomic>
@@ -15,32 +16,31 @@ namespace qlapack {
 class OwnCore {
  public:
   /// Marks the core of the calling thread as its own, unless another one works there.
-  static bool Take(bool isAbandoned = false) {
+  static bool Take() {
     Mark& here = marks_[sched_getcpu() % kCores];
     if (&here == Mine()) return true;
-    if (here.isTaken.exchange(true) && !isAbandoned) return false;
+    if (here.takenIn.exchange(forks_) == forks_) return false;
     Leave();
     Mine() = &here;
     return true;
   }
 
   /// Returns when the calling thread may take a task. Who still has the core after many yields
-  /// shares it with nobody, whatever the mark says: its owner has been moved, waits, or stayed
-  /// behind when this process was forked.
+  /// shares it with nobody, whatever the mark says: its owner has been moved, or waits.
   static void Await() {
-    for (int yields = 0; !Take(yields >= kMostYields); ++yields) sched_yield();
+    for (int yields = 0; yields < kMostYields && !Take(); ++yields) sched_yield();
   }
 
   /// Before the calling thread waits for others: they may need its core.
   static void Leave() {
     if (Mine() == nullptr) return;
-    Mine()->isTaken = false;
+    Mine()->takenIn = 0;
     Mine() = nullptr;
   }
 
  private:
   struct alignas(128) Mark {
-    std::atomic<bool> isTaken;
+    std::atomic<int> takenIn;  ///< forks_ as it was then, or 0
   };
 
   static Mark*& Mine() {
@@ -51,6 +51,10 @@ class OwnCore {
   static constexpr int kMostYields = 300;
   static constexpr int kCores = 1024;
   static Mark marks_[kCores];
+
+  /// Counts how often this process was forked from another one: owners don't come along.
+  static inline constinit std::atomic<int> forks_ = 1;
+  static inline const int watchingForks_ = pthread_atfork(nullptr, nullptr, [] { ++forks_; });
 };
 
 inline constinit OwnCore::Mark OwnCore::marks_[kCores] = {};
