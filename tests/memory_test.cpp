@@ -48,6 +48,7 @@ TEST(KeptBlocks, BelongToOneThreadAtATime) {
   EXPECT_EQ(right, 6);
 }
 
+#ifndef __SANITIZE_ADDRESS__  // Its own allocator may stay locked in the child.
 /// Whatever the parent's threads are doing at that moment.
 TEST(KeptBlocks, ServeAForkedProcess) {
   std::atomic<bool> isOver = false;
@@ -63,6 +64,7 @@ TEST(KeptBlocks, ServeAForkedProcess) {
   }
   isOver = true;
 }
+#endif
 
 // The address sanitizer keeps none, and the thread sanitizer takes memory of its own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
