@@ -76,7 +76,7 @@ void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
   const std::int64_t blockLines = Which == kPackedA ? RowsOfBlock<T>(lines, depth) : kPieceOfB;
   const std::int64_t blocksOfStep = (lines + blockLines - 1) / blockLines;
   const std::int64_t blocks = blocksOfStep * ((depth + kKc - 1) / kKc);
-  OnTeam(blocks > 127 ? OrvGetMaxThreads() : 1, [&](int member, int members) {
+  OnWorkers(blocks > 127 ? OrvGetMaxThreads() : 1, [&](int member, int members) {
     const Range mine = Share(blocks, members, member);
     for (std::int64_t block = mine.begin; block < mine.end; ++block) {
       const std::int64_t line = block % blocksOfStep * blockLines;
@@ -97,7 +97,7 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
   if (m > 31 && n > 31 && threads > 1 && !product.IsEmpty()) {
     const SharedProduct<T> shared(product, threads);
     if (shared.IsAllocated()) {
-      return OnTeam(threads, [&](int member, int members) { shared.Work(member, members); });
+      return OnWorkers(threads, [&](int member, int members) { shared.Work(member, members); });
     }
   }
   GemmTeamWorker(product, {0, m}, {0, n});

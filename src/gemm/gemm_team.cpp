@@ -18,7 +18,7 @@ template <class T>
 void GemmSliceThreaded(const char* transA, const char* transB, const int* m, const int* n,
                        const int* k, const T* alpha, const T* a, const int* lda, const T* b,
                        const int* ldb, const T* beta, T* c, const int* ldc) {
-  OnTeam(OrvGetMaxThreads(), [&](int member, int members) {
+  OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
     GemmSliceTeam(Team{nullptr, members, member}, OpOf(transA), OpOf(transB), *m, *n, *k, *alpha, a,
                   *lda, b, *ldb, *beta, c, *ldc);
   });

@@ -11,6 +11,7 @@
 #include "service/service.h"
 #include "threads/own_core.h"
 #include "threads/region_end.h"
+#include "threads/standing_team.h"
 #include "threads/timeline.h"
 
 namespace qlapack {
@@ -77,8 +78,7 @@ class WithRounding {
 /// The region of a call that joins all of its regions to one, see one_region.h.
 class RegionOfCall {
  public:
-  using Work = void (*)(void* data, int member, int members);
-  virtual void Run(int threads, Work work, void* data) = 0;
+  virtual void Run(int threads, StandingTeam::Work work, const void* data) = 0;
 
   /// That of the calling thread, if it may hand out work.
   static RegionOfCall*& Current() {
@@ -90,52 +90,56 @@ class RegionOfCall {
   ~RegionOfCall() = default;
 };
 
-/// Whether the other threads have to be woken for the next region, now or in all calls: that takes
-/// 0.1 ms or more.
-inline bool MustWakeThreads() { return RegionOfCall::Current() == nullptr && DoIdleThreadsSleep(); }
-inline bool MustAlwaysWakeThreads() {
-  return RegionOfCall::Current() == nullptr && DoIdleThreadsAlwaysSleep();
-}
+/// Whether the other threads may have to be woken for a call: that takes 0.1 ms or more.
+inline bool MustWakeThreads() { return StandingTeam::IsForGood(); }
 
-/// Runs work(member, members) on every member of a team of up to `threads` threads. The region may
-/// get fewer than it asks for, so the work is split by `members`.
-///
-/// This is the only place where the library opens a region, and no member opens another one, not
-/// even where the program allows regions within regions: the threads are all at work.
+/// Runs work(member, members) for each member, on threads of the standing team or of a region. This
+/// is the only place where calls open one, and no member opens another, not even where the program
+/// allows regions within regions: the threads are all at work.
 ///
 /// All members round as the caller does. Else the result would depend on who does what.
 template <class Work>
-void OnTeam(int threads, Work work) {
-  if (threads <= 1) return work(0, 1);
-  if (RegionOfCall* const region = RegionOfCall::Current()) {
-    const auto run = [](void* data, int member, int members) {
-      (*static_cast<Work*>(data))(member, members);
-    };
-    return region->Run(threads, run, &work);
-  }
+void RunMembers(int members, bool needEachOther, const Work& work) {
+  if (members <= 1) return work(0, 1);
   const int rounding = std::fegetround();
-  RegionEnd end;
-  OwnCore::Take();  // before it wakes others there
-#pragma omp parallel num_threads(threads)
-  {
-    const Activity member(activity::kOther);
+  const auto part = [&](int member, int count) {
+    const Activity activity(activity::kOther);
     const WithRounding scope(rounding);
-    WorkAlone();
-    work(omp_get_thread_num(), omp_get_num_threads());
+    work(member, count);
     OwnCore::Leave();
-    end.Reach();
+  };
+  const auto run = [](const void* data, int member, int count) {
+    (*static_cast<decltype(&part)>(data))(member, count);
+  };
+  if (RegionOfCall* const region = RegionOfCall::Current()) return region->Run(members, run, &part);
+  OwnCore::Take();  // before it wakes others there
+  if (StandingTeam::Run(members, needEachOther, run, &part)) return;
+
+  // All threads of the call are in the region, though some may have nothing to do: GNU's OpenMP
+  // runtime ends those that a region leaves out. To start them again for the next one, which may be
+  // the BLAS's, takes milliseconds.
+  RegionEnd end;
+#pragma omp parallel num_threads(std::max(members, OrvGetMaxThreads()))
+  {
+    const LostTime lost(end.Begin());
+    WorkAlone();
+    const int count = std::min(members, omp_get_num_threads());
+    if (omp_get_thread_num() < count) part(omp_get_thread_num(), count);
+    end.Reach(lost);
   }
 }
 
-/// The same for work without barriers, whatever the team's size: all threads of the call are in the
-/// region, though some may have nothing to do. GNU's OpenMP runtime ends the threads that a region
-/// leaves out. To start them again for the next one, which may be the BLAS's, takes milliseconds.
+/// Runs work(member, members) on up to `threads` threads. It may get fewer than it asks for, so the
+/// work is split by `members`; and one thread may do that of several members, one after the other.
 template <class Work>
-void OnWorkers(int threads, Work work) {
-  if (threads <= 1) return work(0, 1);
-  OnTeam(std::max(threads, OrvGetMaxThreads()), [&](int member, int members) {
-    if (member < threads) work(member, std::min(threads, members));
-  });
+void OnWorkers(int threads, const Work& work) {
+  RunMembers(threads, false, work);
+}
+
+/// The same for members that wait for each other: each of them has a thread of its own.
+template <class Work>
+void OnTeam(int threads, const Work& work) {
+  RunMembers(threads, true, work);
 }
 
 }  // namespace qlapack

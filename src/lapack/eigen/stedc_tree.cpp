@@ -70,7 +70,7 @@ class DivideAndConquer {
 
   bool Run() {
     CutIntoLeaves();
-    OnTeam(threads_, [&](int member, int members) {
+    OnWorkers(threads_, [&](int member, int members) {
       auto next = steps_.For(member, members);
       next([&](int) { grid_.Work([&](const MergeTask& task) { RunAlone(task); }); });
       for (int level = singleLevels_ + 1; level <= tree_.Levels(); ++level) MergeLevel(level, next);

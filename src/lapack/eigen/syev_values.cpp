@@ -83,7 +83,7 @@ class Bisection {
   void FindValues(int cells, int* counts, R* values, SharedSteps& batches, int threads) {
     cells_ = cells;
     counts_ = counts;
-    OnTeam(threads, [&](int member, int members) {
+    OnWorkers(threads, [&](int member, int members) {
       const WithInfinities scope;
       auto next = batches.For(member, members);
       next([&](int batch) { CountBatch(batch * kBatch<R>); });

@@ -64,7 +64,7 @@ class LuByBlocks {
 
   /// Returns INFO.
   int Run() {
-    OnWorkers(teams_.threads, [&](int thread, int members) {
+    OnTeam(teams_.threads, [&](int thread, int members) {
       if (thread < firstTeam_) FactorFirstPanel(thread, members);
       // With fewer threads than planned, the teams would wait for members that never come.
       Work(thread, members == teams_.threads ? teams_ : TeamPartition{members});

@@ -123,7 +123,7 @@ void MultiplyBySweeps(const View<T>& q, const SweepReflectors<T>& reflectors, in
   const auto roomOf = [&](int share) {
     return roomOfShares + share * RoomOfShare<T>(n, band, groupWidth, threads);
   };
-  OnTeam(threads, [&](int member, int members) {
+  OnWorkers(threads, [&](int member, int members) {
     auto next = steps.For(member, members);
     next([&](int share) { sweeps.Prepare(0, share, threads, roomOf(share)); });
     for (int group = 0; group < sweeps.Groups(); ++group) {

@@ -267,7 +267,7 @@ template <class T>
 void ReduceToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int threads,
                   SharedSteps& steps, T* room) {
   ToBand<T> panels(a, b, tau, q, threads, room);
-  OnTeam(threads, [&](int member, int members) {
+  OnWorkers(threads, [&](int member, int members) {
     auto next = steps.For(member, members);
     next([&](int share) {
       if (share == 0) panels.Factor(0);

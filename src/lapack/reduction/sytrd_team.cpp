@@ -312,7 +312,7 @@ bool ReduceByTeam(const TridiagonalForm<T>& result, const SytrdPlan& plan) {
 
   const int panels = std::min((n - plan.orderAlone + width - 1) / width, (n - 1) / width);
   const int rest = n - panels * width;
-  OnTeam(plan.threads, [&](int member, int members) {
+  OnWorkers(plan.threads, [&](int member, int members) {
     const auto part = [&](int share) { return Part<T>(result, plan, workspace, share); };
     auto next = steps.For(member, members);
     next([&](int share) { part(share).Pack(); });

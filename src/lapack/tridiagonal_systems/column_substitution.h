@@ -273,7 +273,7 @@ void SubstituteByRows(const Sweep& sweep, RowPlan plan, int columns, T* b, std::
       });
     }
   };
-  OnTeam(plan.threads, [&](int member, int members) {
+  OnWorkers(plan.threads, [&](int member, int members) {
     auto next = shared.For(member, members);
     next([&](int share) { solveAhead(0, share * kAtOnce); });
     for (int round = 1; round <= plan.rounds; ++round) {
@@ -297,7 +297,7 @@ template <class Sweep, class T>
     return SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, {0, nrhs}, b, ldb);
   }
   const ColumnPlan plan = PlanColumns(sweep.Steps(), nrhs, Sweep::kBytesPerStep, sizeof(T));
-  OnTeam(plan.threads, [&](int member, int members) {
+  OnWorkers(plan.threads, [&](int member, int members) {
     const Range columns = Share(plan.whole, members, member);
     SubstituteColumns(sweep, {0, sweep.Steps()}, Before::Zero, columns, b, ldb);
   });

@@ -90,7 +90,7 @@ struct OneColumn {
 
 template <class Sweep, class T>
 [[gnu::noinline]] void EliminateColumns(const Sweep& sweep, int nrhs, T* b, int ldb) {
-  OnTeam(ThreadsForColumns(sweep.Steps(), nrhs), [&](int member, int members) {
+  OnWorkers(ThreadsForColumns(sweep.Steps(), nrhs), [&](int member, int members) {
     InBlocks(Share(nrhs, members, member),
              [&](auto width, std::int64_t j) { ApplyElimination<width>(sweep, b + j * ldb, ldb); });
   });

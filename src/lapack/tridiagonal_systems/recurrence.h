@@ -127,7 +127,7 @@ template <class Recurrence>
   if (!chunks || !saved || !shared.IsAllocated()) return RunAlone(recurrence);
 
   auto last = recurrence.Start(0);
-  OnTeam(threads, [&](int member, int members) {
+  OnWorkers(threads, [&](int member, int members) {
     auto next = shared.For(member, members);
     for (std::int64_t round = 0; round < rounds; ++round) {
       next([&](int i) {
