@@ -21,7 +21,6 @@ namespace {
 
 const int kProcessors = omp_get_num_procs();
 
-bool HasBlasThreads() { return std::getenv("BLAS_HAS_THREADS") != nullptr; }
 bool HasUserSetWaiting() { return std::getenv("OMP_WAIT_POLICY") != nullptr; }
 
 /// Whether a call opens a region of its own.
@@ -99,7 +98,7 @@ void CallAndCheck(int calls) {
 }
 
 TEST(StandingTeam, ServesCallsBesideABlasWithThreadsOfItsOwn) {
-  if (!HasBlasThreads()) GTEST_SKIP();
+  if (!std::getenv("BLAS_HAS_THREADS")) GTEST_SKIP();
   EXPECT_TRUE(StandingTeam::IsForGood());
   TimeOfIdleThreads();  // until it has begun
   EXPECT_LT(TimeOfIdleThreads(), 2 * kProcessors);
@@ -131,7 +130,7 @@ TEST(StandingTeam, StartsAnewInAForkedProcess) {
 #endif
 
 TEST(StandingTeam, ServesForSomeTimeIfRegionsEndLate) {
-  if (HasBlasThreads() || HasUserSetWaiting() || kProcessors == 1) GTEST_SKIP();
+  if (StandingTeam::IsForGood() || HasUserSetWaiting() || kProcessors == 1) GTEST_SKIP();
   EXPECT_TRUE(OpensRegionsAgain());
   OpenRegionsThatEndLate();
   EXPECT_FALSE(OpensRegion());

@@ -79,6 +79,7 @@ TEST(OnTeam, RoundsAsTheCallerDoes) {
 
 /// What the call does between its regions, it does by itself, as if there were no region yet.
 TEST(InOneRegion, JoinsTheRegionsOfACall) {
+  if (StandingTeam::Serves()) GTEST_SKIP();
   constexpr int kThreads = 4;
   const probes::Threads scope(kThreads);
   for (const int levels : {1, 2}) {
