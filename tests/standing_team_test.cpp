@@ -72,6 +72,7 @@ void OpenRegionsThatEndLate() {
   }
   isOver = true;
   other.join();
+  usleep(50000);  // for the region of the team
 }
 
 /// Some calls after each other, at times so close that its threads are awake.
