@@ -192,12 +192,11 @@ void Start(bool isForGood) {
 
 /// In a forked process only the thread that forked is left.
 const int watchingForks = pthread_atfork(nullptr, nullptr, [] {
-  if (!isThere) return;
+  isBusy = false;
+  if (!isThere.exchange(false)) return;
   for (int i = 1; i < Processors(); ++i) std::construct_at(&team[i]);
   sleepers = 0;
   size = 0;
-  isThere = false;
-  isBusy = false;
 });
 
 /// Only OpenBLAS can tell. Its other kinds have none, or those of OpenMP.
