@@ -117,7 +117,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
-        const TeamPartition teams = {plan.threads, plan.panelTeam, plan.updateTeam};
+        const LuTeamSizes teams = {plan.threads, plan.panelTeam, plan.updateTeam};
         FactorLuByBlocks<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
                             {LuWay::ByBlocks, teams, plan.blockSize, plan.packsPanels != 0});
       }}},

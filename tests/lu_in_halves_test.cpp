@@ -22,14 +22,14 @@ template <class T>
 class LuInHalves : public testing::Test {};
 TYPED_TEST_SUITE(LuInHalves, Precisions);
 
-/// The work of a team of plain threads, whose members wait for each other.
+/// The work of a team of plain threads.
 template <class T>
 int OnMembers(int members, const LuPanel<T>& panel) {
   const auto shares = AllocateLuShares<T>(members);
-  TeamBarrierArea barrier;
-  BarrierInit(&barrier, members);
+  SharedSteps steps(members);
   OnThreads(members, [&](int rank) {
-    FactorInHalves(panel, Steps(Team{&barrier, members, rank}), shares.get());
+    SharedSteps::Member next = steps.For(rank, members);
+    FactorInHalves(panel, Steps(next, members), shares.get());
   });
   return FirstZeroOnDiagonal(panel.Pivots(), panel.a, panel.lda);
 }

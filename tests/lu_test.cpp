@@ -95,7 +95,7 @@ TYPED_TEST(Lu, GetrfGivesTheReferenceFactors) {
 TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
   using T = TypeParam;
   constexpr struct {
-    TeamPartition teams;
+    LuTeamSizes teams;
     int blockSize;
     bool packsPanels;
   } kPlans[] = {{{1}, 16, true},       {{3}, 16, false},      {{3}, 37, true},
@@ -120,7 +120,6 @@ TYPED_TEST(Lu, GetrfWorksWhenMemoryIsShort) {
   const GetrfPlan plan = {LuWay::ByBlocks, {2}, 30, true};
   const std::vector<std::string> faults = {"memory allocation error for work arrays",
                                            "dag initialization failed",
-                                           "memory allocation error for array of barriers",
                                            "memory allocation error for array of barriers"};
   for (std::size_t i = 0; i <= faults.size(); ++i) {
     CheckFactors<T>(MatrixWithClearPivots<T>(100, 100), [&](const LuPanel<T>& matrix) {
@@ -305,7 +304,7 @@ TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
     for (const int threads : {1, 2, 5, 8, 20, 21, 24, 25, 32, 48, 49, 64, 80, 96, 200}) {
       SCOPED_TRACE(testing::Message() << m << " rows, " << threads << " threads");
       const GetrfPlan plan = PlanByBlocks<T>(m, m, threads);
-      const TeamPartition& teams = plan.teams;
+      const LuTeamSizes& teams = plan.teams;
       ASSERT_TRUE(teams.threads >= 1 && teams.threads <= threads);
       ASSERT_TRUE(plan.blockSize % 4 == 0 && plan.blockSize >= 8 && plan.blockSize <= 200);
       if (m <= 200 || threads <= 20) continue;

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "support/probes.h"
-#include "threads/team.h"
 #include "threads/threads.h"
 
 namespace qlapack {
@@ -50,7 +49,7 @@ double TimeOfIdleThreads() {
 }
 
 /// One member has a core that another thread keeps busy.
-void OpenRegionsThatEndLate() {
+void OpenRegionsWithoutACoreForAll() {
   cpu_set_t all, shared;
   sched_getaffinity(0, sizeof all, &all);
   CPU_ZERO(&shared);
@@ -85,16 +84,6 @@ void CallAndCheck(int calls) {
       for (int part = member; part < threads; part += members) ++done[part];
     });
     ASSERT_EQ(done, std::vector<int>(threads, 1));
-
-    TeamBarrierArea barrier;
-    std::atomic<int> arrived = 0;
-    BarrierInit(&barrier, threads);
-    OnTeam(threads, [&](int member, int members) {
-      ASSERT_EQ(members, threads);
-      ++arrived;
-      Team{&barrier, members, member}.Wait();
-      EXPECT_EQ(arrived, threads);
-    });
   }
 }
 
@@ -130,10 +119,10 @@ TEST(StandingTeam, StartsAnewInAForkedProcess) {
 }
 #endif
 
-TEST(StandingTeam, ServesForSomeTimeIfRegionsEndLate) {
+TEST(StandingTeam, ServesForSomeTimeIfThreadsLoseTheirCores) {
   if (StandingTeam::IsForGood() || HasUserSetWaiting() || kProcessors == 1) GTEST_SKIP();
   EXPECT_TRUE(OpensRegionsAgain());
-  OpenRegionsThatEndLate();
+  OpenRegionsWithoutACoreForAll();
   EXPECT_FALSE(OpensRegion());
   CallAndCheck(1000);
   EXPECT_TRUE(OpensRegionsAgain());
@@ -141,7 +130,7 @@ TEST(StandingTeam, ServesForSomeTimeIfRegionsEndLate) {
 
 TEST(StandingTeam, IsLeftOutWhereTheUserSaysHowThreadsWait) {
   if (!HasUserSetWaiting() || kProcessors == 1) GTEST_SKIP();
-  OpenRegionsThatEndLate();
+  OpenRegionsWithoutACoreForAll();
   EXPECT_TRUE(OpensRegion());
   EXPECT_GT(TimeOfIdleThreads(), 10);
 }

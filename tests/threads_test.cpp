@@ -41,13 +41,13 @@ TEST(ShareInUnits, GivesWholeUnitsToAllButTheLastMember) {
 
 // Whoever is called from a region of the library may ask for threads: the library's own product,
 // the BLAS, a routine that the program brings. Regions within regions would then start a multitude.
-TEST(OnTeam, LeavesItsMembersNoFurtherThreads) {
+TEST(OnWorkers, LeavesItsMembersNoFurtherThreads) {
   const probes::Threads scope(3);
   omp_set_max_active_levels(3);
   const int available = omp_get_max_threads();
   std::atomic<int> members = 0, threadsOfMembers = 0, threadsOfRegions = 0;
 #pragma omp parallel num_threads(2)  // the program's own, which may open others
-  OnTeam(OrvGetMaxThreads(), [&](int, int) {
+  OnWorkers(OrvGetMaxThreads(), [&](int, int) {
     ++members;
     threadsOfMembers += OrvGetMaxThreads() + omp_get_max_threads();
 #pragma omp parallel num_threads(2)
@@ -63,7 +63,7 @@ TEST(OnTeam, LeavesItsMembersNoFurtherThreads) {
 }
 
 /// A program chooses the direction for the thread that calls, and keeps it there.
-TEST(OnTeam, RoundsAsTheCallerDoes) {
+TEST(OnWorkers, RoundsAsTheCallerDoes) {
   const auto membersThatRoundUpward = [] {
     std::atomic<int> count = 0;
 #pragma omp parallel num_threads(4)
@@ -72,7 +72,7 @@ TEST(OnTeam, RoundsAsTheCallerDoes) {
   };
   EXPECT_EQ(membersThatRoundUpward(), 0);
   std::fesetround(FE_UPWARD);
-  OnTeam(4, [](int, int) { EXPECT_EQ(std::fegetround(), FE_UPWARD); });
+  OnWorkers(4, [](int, int) { EXPECT_EQ(std::fegetround(), FE_UPWARD); });
   EXPECT_EQ(membersThatRoundUpward(), 1);
   std::fesetround(FE_TONEAREST);
 }
@@ -90,7 +90,7 @@ TEST(InOneRegion, JoinsTheRegionsOfACall) {
       for (const int threads : {kThreads, 2, kThreads}) {
         EXPECT_EQ(OrvGetMaxThreads(), kThreads);
         std::atomic<int> sum = 0;
-        OnTeam(threads, [&](int member, int) {
+        OnWorkers(threads, [&](int member, int) {
           EXPECT_EQ(OrvGetMaxThreads(), 1);
           sum += 1 + member;
         });

@@ -1,6 +1,7 @@
 #include "gemm/gemm_team.h"
 
 #include "gemm/gemm.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
@@ -19,8 +20,8 @@ void GemmSliceThreaded(const char* transA, const char* transB, const int* m, con
                        const int* k, const T* alpha, const T* a, const int* lda, const T* b,
                        const int* ldb, const T* beta, T* c, const int* ldc) {
   OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
-    GemmSliceTeam(Team{nullptr, members, member}, OpOf(transA), OpOf(transB), *m, *n, *k, *alpha, a,
-                  *lda, b, *ldb, *beta, c, *ldc);
+    GemmSliceTeam(Team{members, member}, OpOf(transA), OpOf(transB), *m, *n, *k, *alpha, a, *lda, b,
+                  *ldb, *beta, c, *ldc);
   });
 }
 

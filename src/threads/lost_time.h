@@ -11,6 +11,8 @@ class LostTime {
  public:
   explicit LostTime(double since) : since_(since) {}
 
+  double Since() const { return since_; }
+
   /// In seconds, until `now`.
   double Until(double now) const { return now - since_ - (ProcessorTime() - had_); }
 

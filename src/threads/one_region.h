@@ -90,7 +90,7 @@ template <class Call>
   if (threads == 1 || StandingTeam::Serves()) return call();
   OneRegion region(threads);
   if (!region.IsAllocated()) return call();
-  OnTeam(threads, [&](int member, int members) { region.Join(member, members, call); });
+  OnWorkers(threads, [&](int member, int members) { region.Join(member, members, call); });
 }
 
 /// The same if it would open several, which small problems don't: to open one for nothing costs

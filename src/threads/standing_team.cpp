@@ -14,7 +14,6 @@
 
 #include "service/alone.h"
 #include "service/idle.h"
-#include "threads/lost_time.h"
 
 namespace qlapack {
 namespace {
@@ -27,12 +26,11 @@ constinit std::atomic<int> sleepers = 0;
 /// A thread of the team, and its part of the work.
 class alignas(128) Member {
  public:
-  /// Any thread may take the part, unless it is reserved for this one.
-  void Offer(bool isReserved) { part_ = isReserved ? kReserved : kOffered; }
-  bool Take(bool isOwn) {
-    int part = part_;
-    const bool canTake = part == kOffered || (isOwn && part == kReserved);
-    return canTake && part_.compare_exchange_strong(part, kTaken);
+  /// Any thread may take the part.
+  void Offer() { part_ = kOffered; }
+  bool Take() {
+    int part = kOffered;
+    return part_ == part && part_.compare_exchange_strong(part, kTaken);
   }
   void Finish() { part_ = kNone; }
   bool HasPart() const { return part_ != kNone; }
@@ -55,16 +53,14 @@ class alignas(128) Member {
   }
   /// Wakes the thread if it has something to do.
   bool WakeToWork(double now) {
-    if (!isAsleep_) return false;
-    const int part = part_;
-    return (part == kReserved || (part == kOffered && restsUntil_ < now)) && Wake();
+    return isAsleep_ && part_ == kOffered && restsUntil_ < now && Wake();
   }
 
   void RestUntil(double time) { restsUntil_ = time; }
   bool RestsAt(double time) const { return restsUntil_ > time; }
 
  private:
-  enum Part { kNone, kOffered, kReserved, kTaken, kOver };
+  enum Part { kNone, kOffered, kTaken, kOver };
 
   bool Wake() {
     if (!isAsleep_.exchange(false)) return false;
@@ -81,7 +77,6 @@ constexpr int kMostMembers = 1024;
 constinit Member team[kMostMembers];  ///< The first one stands for the thread that calls.
 
 constinit std::atomic<bool> isThere = false;  ///< or on its way
-constinit std::atomic<int> size = 0;          ///< once all are there
 constinit std::atomic<bool> isBusy = false;   ///< with a call:
 struct {
   int members;
@@ -108,7 +103,7 @@ void DoParts(int own) {
   const int all = Processors();
   for (int i = 0; i < all; ++i) {
     const int member = (own + i) % all;
-    if (!team[member].Take(member == own)) continue;
+    if (!team[member].Take()) continue;
     WakeTwo();
     call.work(call.data, member, call.members);
     team[member].Finish();
@@ -146,7 +141,8 @@ void Serve(int member) {
 /// Returns when no thread has lost its core for a second, with the team taken from all calls.
 void AwaitQuietTimes() {
   const auto hasAnyRested = [](double since) {
-    return std::any_of(team, team + size, [=](const Member& m) { return m.RestsAt(since); });
+    return std::any_of(team, team + Processors(),
+                       [=](const Member& m) { return m.RestsAt(since); });
   };
   do {
     sleep(1);
@@ -161,15 +157,12 @@ void* OpenRegion(void* isForGood) {
     if (omp_get_thread_num() > 0) {
       Serve(omp_get_thread_num());
     } else {
-      size = omp_get_num_threads();
-      size.notify_all();
       while (isForGood) pause();
       AwaitQuietTimes();
-      for (int i = 1; i < size; ++i) team[i].Dismiss();
+      for (int i = 1; i < Processors(); ++i) team[i].Dismiss();
     }
   }
-  for (int i = 1; i < size; ++i) team[i].Finish();
-  size = 0;
+  for (int i = 1; i < Processors(); ++i) team[i].Finish();
   isThere = false;
   isBusy = false;
   return nullptr;
@@ -183,10 +176,7 @@ void Start(bool isForGood) {
   pthread_t thread;
   if (pthread_create(&thread, nullptr, OpenRegion, isForGood ? &isThere : nullptr) == 0) {
     pthread_detach(thread);
-  } else {  // The thread that calls does all parts.
-    size = 1;
-    size.notify_all();
-  }
+  }  // Else the thread that calls does all parts.
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
@@ -196,7 +186,6 @@ const int watchingForks = pthread_atfork(nullptr, nullptr, [] {
   if (!isThere.exchange(false)) return;
   for (int i = 1; i < Processors(); ++i) std::construct_at(&team[i]);
   sleepers = 0;
-  size = 0;
 });
 
 /// Only OpenBLAS can tell. Its other kinds have none, or those of OpenMP.
@@ -219,20 +208,32 @@ bool StandingTeam::IsForGood() {
 
 bool StandingTeam::Serves() { return isThere || IsForGood(); }
 
-void StandingTeam::StartForSomeTime(int members) {
-  if (members <= Processors() && !HasUserSetWaiting()) Start(false);
+void StandingTeam::Count(const LostTime& lost) {
+  constexpr double kMuch = 1e-3;            // s
+  constexpr double kMostInASecond = 30e-3;  // Now and then some are lost on any machine.
+  const double now = omp_get_wtime();
+  if (now - lost.Since() < kMuch) return;  // To ask for more takes time.
+  const double time = lost.Until(now);
+  if (time < kMuch) return;
+
+  static std::atomic<double> secondBegan = 0, sum = 0;
+  if (now - secondBegan > 1) {
+    secondBegan = now;
+    sum = 0;
+  }
+  if ((sum += time) < kMostInASecond) return;
+  if (omp_get_num_threads() <= Processors() && !HasUserSetWaiting()) Start(false);
 }
 
-bool StandingTeam::Run(int members, bool needEachOther, Work work, const void* data) {
+bool StandingTeam::Run(int members, Work work, const void* data) {
   if (!Serves() || members > Processors() || isBusy.exchange(true)) return false;
   if (IsForGood()) Start(true);
-  if (isThere && needEachOther) size.wait(0);
-  if (!isThere || (needEachOther && size < members)) {
+  if (!isThere) {
     isBusy = false;
     return false;
   }
   call = {members, work, data};
-  for (int i = 1; i < members; ++i) team[i].Offer(needEachOther);
+  for (int i = 1; i < members; ++i) team[i].Offer();
   WakeTwo();
   {
     const Alone scope;

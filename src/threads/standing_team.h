@@ -5,7 +5,7 @@
 // others need the cores, calls share a single region that stays open:
 //
 //     for good          if the BLAS has threads of its own
-//     for some time     if regions have ended late, as their threads had no core
+//     for some time     if threads of regions have lost their cores
 //
 // Its members wait for the next call for a moment, and then sleep. Nobody waits for one that has to
 // wake up or has no core: who has done his own part does those that haven't been begun. Who has
@@ -17,19 +17,22 @@
 // or GOMP_SPINCOUNT holds.
 #pragma once
 
+#include "threads/lost_time.h"
+
 namespace qlapack {
 
 class StandingTeam {
  public:
   using Work = void (*)(const void* data, int member, int members);
 
-  /// Runs work(data, member, members) for each member; the calling thread is the first one. Unless
-  /// they need each other, one thread may do the work of several, one after the other. Returns
-  /// false, with nothing done, if there is no such team or another call has it.
-  static bool Run(int members, bool needEachOther, Work work, const void* data);
+  /// Runs work(data, member, members) for each member; the calling thread is the first one. One
+  /// thread may do the work of several, one after the other. Returns false, with nothing done, if
+  /// there is no such team or another call has it.
+  static bool Run(int members, Work work, const void* data);
 
-  /// Starts it for teams of so many members, until its threads haven't lost a core for a second.
-  static void StartForSomeTime(int members);
+  /// Every member of a region tells how long it had no core. If they lose much, the team is started
+  /// for as long as its threads do.
+  static void Count(const LostTime& lost);
 
   /// Whether it serves calls: now, or in all of this process's life.
   static bool Serves();

@@ -1,18 +1,15 @@
 #pragma once
 
 #include "threads/shared_steps.h"
-#include "threads/team.h"
 
 namespace qlapack {
 
-/// One member's way through work in steps, of which each needs all of the one before. Who shares
-/// them is chosen at run time: nobody; those who do the shares of the late ones; or a team within a
-/// graph, whose members wait for each other.
+/// One member's way through work in steps, of which each needs all of the one before. Who does them
+/// is chosen at run time: one thread, or several that share each step.
 class Steps {
  public:
   Steps() = default;
   Steps(SharedSteps::Member& next, int shares) : shares_(shares), next_(&next) {}
-  explicit Steps(const Team& team) : shares_(team.members), team_(team) {}
 
   int Shares() const { return shares_; }
 
@@ -22,18 +19,14 @@ class Steps {
   void operator()(const Work& work) const {
     if (shares_ == 1) {
       work(0);
-    } else if (next_ != nullptr) {
-      (*next_)([&](int share) { work(share); });
     } else {
-      work(team_.rank);
-      team_.Wait();
+      (*next_)([&](int share) { work(share); });
     }
   }
 
  private:
   int shares_ = 1;
   SharedSteps::Member* next_ = nullptr;
-  Team team_ = kAlone;
 };
 
 }  // namespace qlapack

@@ -9,8 +9,8 @@
 
 #include "service/alone.h"
 #include "service/service.h"
+#include "threads/lost_time.h"
 #include "threads/own_core.h"
-#include "threads/region_end.h"
 #include "threads/standing_team.h"
 #include "threads/timeline.h"
 
@@ -93,14 +93,16 @@ class RegionOfCall {
 /// Whether the other threads may have to be woken for a call: that takes 0.1 ms or more.
 inline bool MustWakeThreads() { return StandingTeam::IsForGood(); }
 
-/// Runs work(member, members) for each member, on threads of the standing team or of a region. This
-/// is the only place where calls open one, and no member opens another, not even where the program
-/// allows regions within regions: the threads are all at work.
+/// Runs work(member, members) on up to `threads` threads, of the standing team or of a region. It
+/// may get fewer than it asks for, so the work is split by `members`; and one thread may do that of
+/// several members, one after the other: no member waits for one that may not have begun.
 ///
-/// All members round as the caller does. Else the result would depend on who does what.
+/// This is the only place where calls open a region, and no member opens another, not even where
+/// the program allows regions within regions: the threads are all at work. All members round as the
+/// caller does. Else the result would depend on who does what.
 template <class Work>
-void RunMembers(int members, bool needEachOther, const Work& work) {
-  if (members <= 1) return work(0, 1);
+void OnWorkers(int threads, const Work& work) {
+  if (threads <= 1) return work(0, 1);
   const int rounding = std::fegetround();
   const auto part = [&](int member, int count) {
     const Activity activity(activity::kOther);
@@ -111,35 +113,22 @@ void RunMembers(int members, bool needEachOther, const Work& work) {
   const auto run = [](const void* data, int member, int count) {
     (*static_cast<decltype(&part)>(data))(member, count);
   };
-  if (RegionOfCall* const region = RegionOfCall::Current()) return region->Run(members, run, &part);
+  if (RegionOfCall* const region = RegionOfCall::Current()) return region->Run(threads, run, &part);
   OwnCore::Take();  // before it wakes others there
-  if (StandingTeam::Run(members, needEachOther, run, &part)) return;
+  if (StandingTeam::Run(threads, run, &part)) return;
 
   // All threads of the call are in the region, though some may have nothing to do: GNU's OpenMP
   // runtime ends those that a region leaves out. To start them again for the next one, which may be
   // the BLAS's, takes milliseconds.
-  RegionEnd end;
-#pragma omp parallel num_threads(std::max(members, OrvGetMaxThreads()))
+  const double begin = omp_get_wtime();
+#pragma omp parallel num_threads(std::max(threads, OrvGetMaxThreads()))
   {
-    const LostTime lost(end.Begin());
+    const LostTime lost(begin);
     WorkAlone();
-    const int count = std::min(members, omp_get_num_threads());
+    const int count = std::min(threads, omp_get_num_threads());
     if (omp_get_thread_num() < count) part(omp_get_thread_num(), count);
-    end.Reach(lost);
+    StandingTeam::Count(lost);
   }
-}
-
-/// Runs work(member, members) on up to `threads` threads. It may get fewer than it asks for, so the
-/// work is split by `members`; and one thread may do that of several members, one after the other.
-template <class Work>
-void OnWorkers(int threads, const Work& work) {
-  RunMembers(threads, false, work);
-}
-
-/// The same for members that wait for each other: each of them has a thread of its own.
-template <class Work>
-void OnTeam(int threads, const Work& work) {
-  RunMembers(threads, true, work);
 }
 
 }  // namespace qlapack

@@ -111,7 +111,7 @@ class DivideAndConquer {
     const auto forEachMerge = [&](auto work) {
       next([&](int share) {
         for (int i = 0; i < count; ++i) {
-          work(merges_[i], Team{nullptr, threads_, (share + i * threads_ / count) % threads_});
+          work(merges_[i], Team{threads_, (share + i * threads_ / count) % threads_});
         }
       });
     };

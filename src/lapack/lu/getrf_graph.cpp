@@ -7,14 +7,12 @@ namespace qlapack {
 LuTaskDag::LuTaskDag(int panels, int blockColumns)
     : panels_(panels),
       blockColumns_(blockColumns),
-      words_(AllocateZeroed<int>(std::int64_t{blockColumns} + panels)) {
-  if (IsAllocated()) step::Claim(Column(0), 0);
-}
+      words_(AllocateZeroed<int>(std::int64_t{blockColumns} + panels)) {}
 
 /// The next panel comes first, then the block columns behind it: so panels are ready long before
 /// the last updates by those before them. Then the block column comes that is furthest behind. It
 /// gets the updates by all panels that are ready, and comes from memory once for them.
-std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
+std::optional<LuTask> LuTaskDag::ClaimStep() {
   constexpr int kNear = 3;
   const int current = reached_.Load();
   int reached = panels_ + 1;
@@ -25,7 +23,7 @@ std::optional<LuTask> LuTaskDag::ClaimStep(bool panels, bool updates) {
     if (k == StepsOf(j)) continue;
     reached = std::min(reached, step::Reached(k));
     if (k < 0) continue;
-    const bool isReady = k == j ? panels && k < current - 1 + kWindow : updates && HasPanel(k);
+    const bool isReady = k == j ? k < current - 1 + kWindow : HasPanel(k);
     if (!isReady) continue;
     if (k == j || j < kNear || HasPanel(j - kNear)) {
       if (const auto task = Claim(k, j)) return task;
@@ -43,7 +41,7 @@ std::optional<LuTask> LuTaskDag::Claim(int k, int j) {
   if (!step::Claim(Column(j), k)) return std::nullopt;
   int last = k;
   while (last + 1 < std::min(j, panels_) && HasPanel(last + 1)) ++last;
-  return LuTask{k, j, kAlone, last};
+  return LuTask{k, j, last, {}};
 }
 
 /// The rows of L move when no update reads them any more: those by panel j are over when every
@@ -61,14 +59,14 @@ Found<LuTask> LuTaskDag::ClaimInterchanges() {
     if (isReady && step::Claim(Left(j), next)) {
       int last = j + 1 + next;
       while (last + 1 < panels_ && HasPanel(last + 1)) ++last;
-      return LuTask{j + 1 + next, j, kAlone, last};
+      return LuTask{j + 1 + next, j, last, {}};
     }
   }
   return isOver ? Found<LuTask>::Over() : Found<LuTask>::Nothing();
 }
 
 void LuTaskDag::Finish(const LuTask& task) {
-  const auto& [k, j, team, last] = task;
+  const auto& [k, j, last, next] = task;
   if (k > j) {
     step::Finish(Left(j), last - j - 1);
   } else {
@@ -76,30 +74,35 @@ void LuTaskDag::Finish(const LuTask& task) {
   }
 }
 
-LuWorker::LuWorker(LuTaskDag& dag, const TeamPartition& partition, LuTeam* teams, int thread)
-    : dag_(dag),
-      partition_(partition),
-      teams_(teams),
-      thread_(thread),
-      takesPanels_(partition.panelTeam == 1) {
-  if (takesPanels_ || thread >= partition.panelTeam) return;
-  Join(teams[0], partition.panelTeam, thread);
-  takesPanels_ = true;
-  takesUpdates_ = partition.threads == partition.panelTeam;  // Nobody else is there to do it.
+// ---- tasks that several threads do together
+
+namespace {
+
+/// What the counters of a place mean. The last ones are those of the steps.
+enum { kOpened, kMembers, kK, kJ, kLast, kShares, kFirstStep, kSteps };
+
+constexpr int CountersFor(int team) { return kSteps + SharedSteps::CountersFor(team); }
+
+/// A place is open when this is odd, and other than before each time.
+constexpr bool IsOpen(int opened) { return opened % 2 != 0; }
+
+}  // namespace
+
+int LuTeamSizes::Of(const LuTask& task, int openColumns) const {
+  if (task.j == 0) return firstTeam;
+  if (task.k == task.j) return panelTeam;
+  return openColumns <= threads ? updateTeam : 1;
 }
 
-void LuWorker::JoinUpdateTeam() {
-  const auto& [threads, panelTeam, updateTeam] = partition_;
-  const int alone = (threads - panelTeam) % updateTeam;
-  const int member = thread_ - panelTeam - alone;
-  if (updateTeam == 1 || member < 0) return;
-  Join(teams_[1 + member / updateTeam], updateTeam, member % updateTeam);
-  takesPanels_ = false;
-}
+LuTeams::LuTeams(const LuTeamSizes& sizes)
+    : sizes_(sizes),
+      counters_(AllocateZeroed<SharedCounter>(
+          CountersFor(std::max(sizes.panelTeam, sizes.firstTeam)) +
+          (sizes.updateTeam > 1 ? sizes.threads * CountersFor(sizes.updateTeam) : 0))) {}
 
-void LuWorker::Join(LuTeam& shared, int members, int rank) {
-  shared_ = &shared;
-  team_ = {&shared.barrier, members, rank};
+SharedCounter* LuTeams::ForUpdatesOf(int thread) const {
+  return ForPanels() + CountersFor(std::max(sizes_.panelTeam, sizes_.firstTeam)) +
+         thread * CountersFor(sizes_.updateTeam);
 }
 
 std::optional<LuTask> LuWorker::Next() {
@@ -107,38 +110,50 @@ std::optional<LuTask> LuWorker::Next() {
 }
 
 Found<LuTask> LuWorker::Look() {
-  if (shared_ == nullptr && dag_.OpenColumns() <= partition_.threads) JoinUpdateTeam();
-  if (const auto task = team_.IsLeader() ? Lead() : Follow()) return *task;
+  if (const auto task = Join(teams_.ForPanels())) return *task;
+  if (const auto task = dag_.ClaimStep()) return Open(*task);
+  for (int i = 1; i < sizes_.threads && sizes_.updateTeam > 1; ++i) {
+    if (const auto task = Join(teams_.ForUpdatesOf((thread_ + i) % sizes_.threads))) return *task;
+  }
   return dag_.ClaimInterchanges();
 }
 
-/// Claims a step for the whole team, which may be this thread alone.
-std::optional<LuTask> LuWorker::Lead() {
-  auto task = dag_.ClaimStep(takesPanels_, takesUpdates_);
-  if (task && shared_ != nullptr) {
-    // The others have read the last announcement: all have waited for each other since.
-    shared_->column.Store(task->j);
-    shared_->announced.Increment();
-    task->team = team_;
-    task->last = task->k;
-  }
+LuTask LuWorker::Open(LuTask task) {
+  const int shares = sizes_.Of(task, dag_.OpenColumns());
+  if (shares == 1) return task;
+  place_ = task.k == task.j ? teams_.ForPanels() : teams_.ForUpdatesOf(thread_);
+  const int step = SharedSteps::Over(place_ + kSteps).Load();
+  place_[kMembers].Store(1);
+  place_[kK].Store(task.k);
+  place_[kJ].Store(task.j);
+  place_[kLast].Store(task.last);
+  place_[kShares].Store(shares);
+  place_[kFirstStep].Store(step);
+  opened_ = place_[kOpened].Increment();
+  task.next = Steps(next_.emplace(place_ + kSteps, shares, 0, shares, step), shares);
   return task;
 }
 
-/// Takes part in the step that the leader has claimed last.
-std::optional<LuTask> LuWorker::Follow() {
-  if (shared_->announced.Load() == tasksOfTeam_) return std::nullopt;
-  ++tasksOfTeam_;
-  const int j = shared_->column.Load();
-  return LuTask{dag_.RunningStep(j), j, team_};
+/// Who comes late, perhaps when others meet there already, finds the steps of his task done.
+std::optional<LuTask> LuWorker::Join(SharedCounter* place) {
+  const int opened = place[kOpened].Load();
+  if (!IsOpen(opened)) return std::nullopt;
+  const int shares = place[kShares].Load();
+  if (place[kMembers].Load() >= shares) return std::nullopt;
+  const int member = place[kMembers].Increment() - 1;
+  LuTask task = {place[kK].Load(), place[kJ].Load(), place[kLast].Load(), {}};
+  const int step = place[kFirstStep].Load();
+  if (member >= shares || place[kOpened].Load() != opened) return std::nullopt;
+  place_ = place;
+  opened_ = opened;
+  task.next = Steps(next_.emplace(place + kSteps, shares, member, shares, step), shares);
+  return task;
 }
 
+/// A task that several do together is over for the others when the first of them is through.
 void LuWorker::Done(const LuTask& task) {
-  if (task.team.members > 1) {
-    if (shared_->done.Increment() < task.team.members) return;
-    shared_->done.Store(0);
-  }
-  dag_.Finish(task);
+  const bool isShared = task.next.Shares() > 1;
+  if (!isShared || place_[kOpened].Exchange(opened_, opened_ + 1)) dag_.Finish(task);
 }
 
 }  // namespace qlapack

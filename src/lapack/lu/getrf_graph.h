@@ -1,8 +1,8 @@
 // The order of work of the blocked LU factorization.
 #pragma once
 
+#include "threads/steps.h"
 #include "threads/task_graph.h"
-#include "threads/team.h"
 
 namespace qlapack {
 
@@ -15,12 +15,11 @@ namespace qlapack {
 struct LuTask {
   int k;
   int j;
-  Team team;     ///< who runs it; while they do, each member waits for the others at least once
   int last = k;  ///< what one step leaves in the cache serves the next one
+  Steps next;    ///< several threads may do it together
 };
 
-/// The state that the workers of one factorization share. They have nothing to do until its owner
-/// has factored panel 0.
+/// The state that the workers of one factorization share.
 class LuTaskDag {
  public:
   /// So many panels are in use at once: panel k + kWindow waits for the last update by panel k.
@@ -30,20 +29,16 @@ class LuTaskDag {
   LuTaskDag(int panels, int blockColumns);
   bool IsAllocated() const { return words_ != nullptr; }
 
-  /// Panel 0 is factored.
-  void BeginWithPanel() { step::Finish(Column(0), 0); }
-
  private:
   friend class LuWorker;
 
-  std::optional<LuTask> ClaimStep(bool panels, bool updates);
+  std::optional<LuTask> ClaimStep();
   std::optional<LuTask> Claim(int k, int j);
   Found<LuTask> ClaimInterchanges();
   void Finish(const LuTask& task);
 
   int OpenColumns() const { return blockColumns_ - reached_.Load(); }
   int StepsOf(int j) const { return j < panels_ ? j + 1 : panels_; }
-  int RunningStep(int j) const { return ~step::Value(Column(j)); }
   bool HasPanel(int k) const { return step::Value(Column(k)) > k; }
 
   int& Column(int j) const { return words_[j]; }
@@ -58,31 +53,40 @@ class LuTaskDag {
   SharedCounter reached_;
 };
 
-/// What the members of a team share.
-struct LuTeam {
-  TeamBarrierArea barrier;
-  SharedCounter announced;  ///< how many tasks the leader has announced
-  SharedCounter column;     ///< the block column of the last one
-  SharedCounter done;       ///< how many members are done with it
+/// How many threads do a task together.
+struct LuTeamSizes {
+  int threads;  ///< of the factorization
+  int panelTeam = 1;
+  int updateTeam = 1;  ///< once no more block columns are left than there are threads
+  int firstTeam = 1;   ///< for panel 0, while nobody has anything else to do
+
+  int Of(const LuTask& task, int openColumns) const;
 };
 
-/// How the threads of a region form teams. The first ones factor the panels together. When no more
-/// block columns are left than there are threads, the last ones update them in teams of equal size.
-/// Whoever is in no team works alone.
-struct TeamPartition {
-  int threads;
-  int panelTeam = 1;
-  int updateTeam = 1;
+/// Where threads meet for the tasks that they do together: in one place for the panels, of which
+/// one is factored at a time, and in one for the updates of each thread. Who has claimed the task
+/// opens the place. Others come when they have nothing else to do, and leave when it is done.
+/// Nobody waits for them.
+class LuTeams {
+ public:
+  explicit LuTeams(const LuTeamSizes& sizes);
+  bool IsAllocated() const { return counters_ != nullptr; }
 
-  /// Team 0 factors the panels.
-  int TeamCount() const { return 1 + (threads - panelTeam) / updateTeam; }
+ private:
+  friend class LuWorker;
+
+  SharedCounter* ForPanels() const { return counters_.get(); }
+  SharedCounter* ForUpdatesOf(int thread) const;
+
+  const LuTeamSizes sizes_;
+  const Buffer<SharedCounter> counters_;
 };
 
 /// One thread's way through the factorization, to be used with WorkOn.
 class LuWorker {
  public:
-  /// `teams` are those of the partition, by number.
-  LuWorker(LuTaskDag& dag, const TeamPartition& partition, LuTeam* teams, int thread);
+  LuWorker(LuTaskDag& dag, const LuTeams& teams, int thread)
+      : dag_(dag), teams_(teams), sizes_(teams.sizes_), thread_(thread) {}
 
   /// A task for this thread; waits for one to become ready. None when the work is over.
   std::optional<LuTask> Next();
@@ -90,21 +94,18 @@ class LuWorker {
 
  private:
   Found<LuTask> Look();
-  std::optional<LuTask> Lead();
-  std::optional<LuTask> Follow();
-  void JoinUpdateTeam();
-  void Join(LuTeam& shared, int members, int rank);
+  LuTask Open(LuTask task);
+  std::optional<LuTask> Join(SharedCounter* place);
 
   LuTaskDag& dag_;
-  const TeamPartition partition_;
-  LuTeam* const teams_;
+  const LuTeams& teams_;
+  const LuTeamSizes& sizes_;
   const int thread_;
 
-  bool takesPanels_;
-  bool takesUpdates_ = true;
-  Team team_ = kAlone;
-  LuTeam* shared_ = nullptr;  ///< with the other members of the team
-  int tasksOfTeam_ = 0;
+  // The task that it does with others:
+  SharedCounter* place_ = nullptr;
+  int opened_ = 0;
+  std::optional<SharedSteps::Member> next_;
 };
 
 }  // namespace qlapack

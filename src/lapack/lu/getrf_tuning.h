@@ -9,9 +9,9 @@ enum class LuWay { Loops, InRegisters, InCache, InHalves, SquareFirst, ByBlocks 
 
 struct GetrfPlan {
   LuWay way;
-  TeamPartition teams = {1};  ///< the threads of the region; all but the first team may be idle
-  int blockSize = 0;          ///< up to 240, the depth up to which packed panels can be cut
-  bool packsPanels = false;   ///< once, for all the products that each is part of
+  LuTeamSizes teams = {1};   ///< the threads of the region; all but the first team may be idle
+  int blockSize = 0;         ///< up to 240, the depth up to which packed panels can be cut
+  bool packsPanels = false;  ///< once, for all the products that each is part of
 };
 
 /// How to factor an m x n matrix with all that the call may use.

@@ -13,20 +13,12 @@
 #include <algorithm>
 
 #include "lapack/lu/lu_in_halves.h"
+#include "threads/team.h"
 #include "tiles/matrix.h"
 #include "tiles/view.h"
 
 namespace qlapack {
 namespace {
-
-/// What the teams of a region share, readied; empty when memory is short.
-Buffer<LuTeam> SetUpTeams(const TeamPartition& partition) {
-  auto teams = AllocateZeroed<LuTeam>(partition.TeamCount());
-  for (int i = 0; teams && i < partition.TeamCount(); ++i) {
-    BarrierInit(&teams[i].barrier, i == 0 ? partition.panelTeam : partition.updateTeam);
-  }
-  return teams;
-}
 
 template <class T>
 class LuByBlocks {
@@ -36,12 +28,10 @@ class LuByBlocks {
         ipiv_(matrix.ipiv),
         nb_(plan.blockSize),
         panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
-        teams_(plan.teams),
-        shares_(AllocateLuShares<T>(LargestTeam())),
+        sizes_(SizesOfTeams(plan)),
+        shares_(AllocateLuShares<T>(std::max(sizes_.panelTeam, sizes_.firstTeam))),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
-        shared_(SetUpTeams(teams_)),
-        firstTeam_(std::clamp(TeamForTall<T>(a_.rows, nb_, teams_.threads), 1, teams_.threads)),
-        firstSteps_(firstTeam_),
+        teams_(sizes_),
         packed_(plan.packsPanels
                     ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
                     : nullptr) {}
@@ -55,7 +45,7 @@ class LuByBlocks {
     if (!graph_.IsAllocated()) {
       return "GETRF_ORV_THREAD: dag initialization failed, getrf netlib will be used";
     }
-    if (!shared_ || !firstSteps_.IsAllocated()) {
+    if (!teams_.IsAllocated()) {
       return "GETRF_ORV_THREAD: memory allocation error for array of barriers, getrf netlib will "
              "be used";
     }
@@ -64,38 +54,29 @@ class LuByBlocks {
 
   /// Returns INFO.
   int Run() {
-    OnTeam(teams_.threads, [&](int thread, int members) {
-      if (thread < firstTeam_) FactorFirstPanel(thread, members);
-      // With fewer threads than planned, the teams would wait for members that never come.
-      Work(thread, members == teams_.threads ? teams_ : TeamPartition{members});
+    OnWorkers(sizes_.threads, [this](int thread, int) {
+      LuWorker worker(graph_, teams_, thread);
+      WorkOn(worker, [this](const LuTask& task) { Do(task); });
     });
     return info_;
   }
 
  private:
-  /// While nobody has anything else to do.
-  void FactorFirstPanel(int thread, int members) {
-    auto steps = firstSteps_.For(thread, std::min(firstTeam_, members));
-    const Steps next(steps, firstTeam_);
-    FactorPanel(0, next);
-    next([&](int share) {
-      if (share == 0) graph_.BeginWithPanel();
-    });
+  LuTeamSizes SizesOfTeams(const GetrfPlan& plan) const {
+    LuTeamSizes sizes = plan.teams;
+    sizes.firstTeam = std::clamp(TeamForTall<T>(a_.rows, nb_, sizes.threads), 1, sizes.threads);
+    return sizes;
   }
 
-  /// What each thread does.
-  void Work(int thread, const TeamPartition& teams) {
-    LuWorker worker(graph_, teams, shared_.get(), thread);
-    WorkOn(worker, [this](const LuTask& task) {
-      const auto& [k, j, team, last] = task;
-      if (k == j) {
-        FactorPanel(k, Steps(team));
-      } else if (k < j) {
-        for (int panel = k; panel <= last; ++panel) Update(panel, j, team);
-      } else {
-        Interchange(k, last, j);
-      }
-    });
+  void Do(const LuTask& task) {
+    const auto& [k, j, last, next] = task;
+    if (k == j) {
+      FactorPanel(k, next);
+    } else if (k < j) {
+      for (int panel = k; panel <= last; ++panel) Update(panel, j, next);
+    } else {
+      Interchange(k, last, j);
+    }
   }
 
   void FactorPanel(int k, const Steps& next) {
@@ -108,19 +89,21 @@ class LuByBlocks {
         if (info_ == 0 && info > 0) info_ = k * nb_ + info;
         for (int i = 0; i < panel.Pivots(); ++i) panel.ipiv[i] += k * nb_;
       }
-      if (packed_ && k < panels_ - 1) Pack(k, {nullptr, next.Shares(), share});
+      if (packed_ && k < panels_ - 1) Pack(k, {next.Shares(), share});
     });
   }
 
-  void Update(int k, int j, const Team& team) const {
+  void Update(int k, int j, const Steps& next) const {
     const View<T> u = Block(k, j);
-    if (team.IsLeader()) {
+    next([&](int share) {
+      if (share > 0) return;
       Interchange(k, k, j);
       Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
-    }
-    team.Wait();
-    const Range mine = RowsBelow(k, team);
-    if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
+    });
+    next([&](int share) {
+      const Range mine = RowsBelow(k, {next.Shares(), share});
+      if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
+    });
   }
 
   /// Interchanges the rows of block column j as the panels first, ..., last did.
@@ -176,21 +159,14 @@ class LuByBlocks {
     return l;
   }
 
-  /// The largest team that factors a panel is that for the first one.
-  int LargestTeam() const {
-    return std::max(teams_.panelTeam, TeamForTall<T>(a_.rows, nb_, teams_.threads));
-  }
-
   const View<T> a_;
   int* const ipiv_;
   const int nb_;
   const int panels_;
-  const TeamPartition teams_;
+  const LuTeamSizes sizes_;
   const Buffer<LuShare<T>> shares_;
   LuTaskDag graph_;
-  const Buffer<LuTeam> shared_;
-  const int firstTeam_;  ///< for the first panel
-  SharedSteps firstSteps_;
+  const LuTeams teams_;
   const Buffer<T> packed_;
   int info_ = 0;
 };

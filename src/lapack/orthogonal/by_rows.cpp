@@ -399,7 +399,7 @@ bool InSteps(int threads, std::int64_t size, Work work) {
     SharedSteps steps(threads);
     if (!steps.IsAllocated()) return false;
     OnWorkers(threads, [&](int member, int members) {
-      work({nullptr, threads, member}, room, steps.For(member, members));
+      work({threads, member}, room, steps.For(member, members));
     });
     return true;
   });

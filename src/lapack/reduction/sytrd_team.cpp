@@ -99,7 +99,7 @@ class Part {
       : result_(result),
         plan_(plan),
         shared_(shared),
-        team_{nullptr, plan.threads, number},
+        team_{plan.threads, number},
         a_(plan.stripeWidth, team_, shared.Matrix()),
         vw_(shared.VW()),
         v_(shared.OwnV(number)),
