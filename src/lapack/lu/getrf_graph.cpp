@@ -112,14 +112,15 @@ std::optional<LuTask> LuWorker::Next() {
 Found<LuTask> LuWorker::Look() {
   if (const auto task = Join(teams_.ForPanels())) return *task;
   if (const auto task = dag_.ClaimStep()) return Open(*task);
-  for (int i = 1; i < sizes_.threads && sizes_.updateTeam > 1; ++i) {
-    if (const auto task = Join(teams_.ForUpdatesOf((thread_ + i) % sizes_.threads))) return *task;
+  const auto& [threads, panelTeam, updateTeam, firstTeam] = teams_.Sizes();
+  for (int i = 1; i < threads && updateTeam > 1; ++i) {
+    if (const auto task = Join(teams_.ForUpdatesOf((thread_ + i) % threads))) return *task;
   }
   return dag_.ClaimInterchanges();
 }
 
 LuTask LuWorker::Open(LuTask task) {
-  const int shares = sizes_.Of(task, dag_.OpenColumns());
+  const int shares = teams_.Sizes().Of(task, dag_.OpenColumns());
   if (shares == 1) return task;
   place_ = task.k == task.j ? teams_.ForPanels() : teams_.ForUpdatesOf(thread_);
   const int step = SharedSteps::Over(place_ + kSteps).Load();

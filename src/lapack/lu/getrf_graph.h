@@ -65,19 +65,19 @@ struct LuTeamSizes {
 
 /// Where threads meet for the tasks that they do together: in one place for the panels, of which
 /// one is factored at a time, and in one for the updates of each thread. Who has claimed the task
-/// opens the place. Others come when they have nothing else to do, and leave when it is done.
-/// Nobody waits for them.
+/// opens the place. Others come to panels before they look for tasks of their own, and to updates
+/// when there are none. They leave when the task is done, and nobody waits for them.
 class LuTeams {
  public:
   explicit LuTeams(const LuTeamSizes& sizes);
   bool IsAllocated() const { return counters_ != nullptr; }
 
- private:
-  friend class LuWorker;
+  const LuTeamSizes& Sizes() const { return sizes_; }
 
   SharedCounter* ForPanels() const { return counters_.get(); }
   SharedCounter* ForUpdatesOf(int thread) const;
 
+ private:
   const LuTeamSizes sizes_;
   const Buffer<SharedCounter> counters_;
 };
@@ -86,7 +86,7 @@ class LuTeams {
 class LuWorker {
  public:
   LuWorker(LuTaskDag& dag, const LuTeams& teams, int thread)
-      : dag_(dag), teams_(teams), sizes_(teams.sizes_), thread_(thread) {}
+      : dag_(dag), teams_(teams), thread_(thread) {}
 
   /// A task for this thread; waits for one to become ready. None when the work is over.
   std::optional<LuTask> Next();
@@ -99,7 +99,6 @@ class LuWorker {
 
   LuTaskDag& dag_;
   const LuTeams& teams_;
-  const LuTeamSizes& sizes_;
   const int thread_;
 
   // The task that it does with others:
