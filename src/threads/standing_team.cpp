@@ -114,7 +114,7 @@ void Serve(int member) {
   // In seconds:
   constexpr double kAwake = 1e-3;  // after a call
   constexpr double kLong = 1e-3;   // Shorter work doesn't show whether the thread had a core.
-  constexpr double kShortestRest = 1e-3;  // twice as long each time that it had none
+  constexpr double kShortestRest = 1e-3;  // twice as long after each time that it had none
   constexpr double kLongestRest = 0.1;
 
   double awakeUntil = 0, rest = kShortestRest;
@@ -125,9 +125,10 @@ void Serve(int member) {
     const LostTime lost(begin);
     DoParts(member);
     const double end = omp_get_wtime();
-    if (end - begin < kLong || lost.Until(end) < (end - begin) / 2) {
-      awakeUntil = end + kAwake;
-      rest = kShortestRest;
+    awakeUntil = end + kAwake;
+    if (end - begin < kLong) continue;
+    if (lost.Until(end) < (end - begin) / 2) {
+      rest = std::max(rest / 2, kShortestRest);
     } else {
       awakeUntil = 0;
       team[member].RestUntil(end + rest);
