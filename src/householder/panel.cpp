@@ -9,7 +9,6 @@
 #include "householder/block_reflector.h"
 #include "householder/leaf.h"
 #include "householder/member_rows.h"
-#include "threads/team.h"
 
 namespace qlapack {
 namespace {

@@ -177,6 +177,8 @@ void Start(bool isForGood) {
   pthread_t thread;
   if (pthread_create(&thread, nullptr, OpenRegion, isForGood ? &isThere : nullptr) == 0) {
     pthread_detach(thread);
+  } else if (!isForGood) {
+    isThere = false;
   }  // Else the thread that calls does all parts.
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
