@@ -1,9 +1,12 @@
 // Matrices as people's data are: with constant columns, outliers, near duplicates, and columns of
-// different size. On these a fast method shows whether it is as stable as the textbook's.
+// different size; graded over the whole range of a type; with heavy rows; of kernels. On these a
+// fast method shows whether it is as stable as the textbook's.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <random>
+#include <vector>
 
 #include "support/matrices.h"
 
@@ -116,6 +119,54 @@ TestMatrix<T> HardPositiveDefinite(int n, unsigned seed) {
     }
     const Real<T> square = std::real(a(j, j));
     a(j, j) = square > 0 ? square * (1 + 32 * n * std::numeric_limits<Real<T>>::epsilon()) : 1;
+  }
+  return a;
+}
+
+/// The exponents of powers of two that go from 2^first to 2^last in even steps.
+inline std::vector<int> Grades(int count, int first, int last) {
+  std::vector<int> grades(count);
+  for (int i = 0; i < count; ++i) grades[i] = first + (last - first) * i / std::max(count - 1, 1);
+  return grades;
+}
+
+/// The same in an order of the seed's.
+inline std::vector<int> Grades(int count, int first, int last, unsigned seed) {
+  std::vector<int> grades = Grades(count, first, last);
+  std::shuffle(grades.begin(), grades.end(), std::mt19937(seed));
+  return grades;
+}
+
+/// A(i,j) 2^(rows[i] + columns[j]). That is exact, so what is true of A can be carried over.
+template <class T>
+TestMatrix<T> Graded(TestMatrix<T> a, const std::vector<int>& rows,
+                     const std::vector<int>& columns) {
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = 0; i < a.rows; ++i) a(i, j) *= std::ldexp(Real<T>(1), rows[i] + columns[j]);
+  }
+  return a;
+}
+
+/// The first rows times 2^heavy, the others times 2^light: constraints in a least-squares problem.
+template <class T>
+TestMatrix<T> WithHeavyRows(const TestMatrix<T>& a, int count, int heavy, int light) {
+  std::vector<int> rows(a.rows, light);
+  std::fill_n(rows.begin(), std::min(count, a.rows), heavy);
+  return Graded(a, rows, std::vector<int>(a.columns));
+}
+
+/// exp(-(x - y)^2 / (2 width^2)) for n sorted points from 0 to 1, plus `noise` on the diagonal:
+/// that is its smallest eigenvalue. Neighbouring columns are almost equal, and so leading blocks
+/// are as ill-conditioned as the whole.
+template <class T>
+TestMatrix<T> KernelMatrix(int n, double width, double noise) {
+  TestMatrix<T> a(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      const double distance = (i - j) / (width * std::max(n - 1, 1));
+      a(i, j) = Real<T>(std::exp(-distance * distance / 2) + (i == j ? noise : 0));
+      if constexpr (kIsComplex<T>) a(i, j) *= T(std::polar(1.0, distance));
+    }
   }
   return a;
 }
