@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <sched.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <cfenv>
-#include <thread>
+#include <limits>
 #include <vector>
 
 #include "support/probes.h"
@@ -62,24 +61,49 @@ TEST(OnWorkers, LeavesItsMembersNoFurtherThreads) {
   omp_set_max_active_levels(1);
 }
 
-/// A program chooses the direction for the thread that calls, and keeps it there.
-TEST(OnWorkers, RoundsAsTheCallerDoes) {
-  const auto membersThatRoundUpward = [] {
+void FlushSubnormalNumbersToZero() {
+#if defined(__aarch64__)
+  __builtin_aarch64_set_fpcr(__builtin_aarch64_get_fpcr() | 1 << 24);
+#else
+  __builtin_ia32_ldmxcsr(__builtin_ia32_stmxcsr() | 1 << 15);
+#endif
+}
+
+/// What a thread can find out about its mode: rounding, whether it flushes, and traps.
+std::array<int, 3> ModeAsSeen() {
+  volatile double number = std::numeric_limits<double>::min();
+  number = number / 2;
+  return {std::fegetround(), number == 0, fegetexcept()};
+}
+
+/// A program chooses the mode for the thread that calls, and keeps it there.
+TEST(OnWorkers, ComputesInTheCallersMode) {
+  const probes::Threads scope(4);
+  const auto threadsIn = [](const std::array<int, 3>& mode) {
     std::atomic<int> count = 0;
 #pragma omp parallel num_threads(4)
-    if (std::fegetround() == FE_UPWARD) ++count;
+    if (ModeAsSeen() == mode) ++count;
     return count.load();
   };
-  EXPECT_EQ(membersThatRoundUpward(), 0);
-  std::fesetround(FE_UPWARD);
-  OnWorkers(4, [](int, int) { EXPECT_EQ(std::fegetround(), FE_UPWARD); });
-  EXPECT_EQ(membersThatRoundUpward(), 1);
-  std::fesetround(FE_TONEAREST);
+  const auto usual = ModeAsSeen();
+  for (const auto change : {+[] { (void)std::fesetround(FE_UPWARD); }, FlushSubnormalNumbersToZero,
+                            +[] { (void)feenableexcept(FE_DIVBYZERO); }}) {
+    ASSERT_EQ(threadsIn(usual), 4);
+    const WithMode restored(CurrentMode());
+    change();
+    const auto chosen = ModeAsSeen();
+    if (chosen == usual) continue;  // Most AArch64 processors have no traps.
+    for (const bool isJoined : {false, true}) {
+      InOneRegion(isJoined,
+                  [&] { OnWorkers(4, [&](int, int) { EXPECT_EQ(ModeAsSeen(), chosen); }); });
+      EXPECT_EQ(ModeAsSeen(), chosen);
+      EXPECT_EQ(threadsIn(usual), 3);
+    }
+  }
 }
 
 /// What the call does between its regions, it does by itself, as if there were no region yet.
 TEST(InOneRegion, JoinsTheRegionsOfACall) {
-  if (StandingTeam::Serves()) GTEST_SKIP();
   constexpr int kThreads = 4;
   const probes::Threads scope(kThreads);
   for (const int levels : {1, 2}) {
@@ -123,41 +147,6 @@ class OnOneCore {
   cpu_set_t before_;
 };
 
-TEST(OwnCore, BelongsToOneThreadAtATime) {
-  const int core = sched_getcpu();
-  const OnOneCore scope(core);
-  const auto canAnotherOneTakeIt = [=] {
-    bool canTake = false;
-    std::thread([&] {
-      const OnOneCore scope(core);
-      canTake = OwnCore::Take();
-      OwnCore::Leave();
-    }).join();
-    return canTake;
-  };
-  EXPECT_TRUE(OwnCore::Take());
-  EXPECT_TRUE(OwnCore::Take());
-  EXPECT_FALSE(canAnotherOneTakeIt());
-  OwnCore::Leave();
-  EXPECT_TRUE(canAnotherOneTakeIt());
-}
-
-TEST(OwnCore, IsFreeInAForkedProcess) {
-  const int core = sched_getcpu();
-  const OnOneCore scope(core);
-  std::thread([&] {  // who is at work when another thread forks
-    const OnOneCore scope(core);
-    OwnCore::Take();
-  })
-      .join();
-  ASSERT_FALSE(OwnCore::Take());
-  const pid_t child = fork();
-  if (child == 0) _exit(OwnCore::Take() ? 0 : 1);
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
-}
-
 /// Tasks of which each is ready when the one before is done.
 class Chain {
  public:
@@ -177,7 +166,7 @@ class Chain {
   SharedCounter claimed_, done_;
 };
 
-/// Those who wait for the core and those who wait for their shares mustn't wait for each other.
+/// Who waits for a task or for a share gives the core to the one who has it.
 TEST(WorkOn, EndsWhereAllMembersHaveTheSameCore) {
   const probes::Threads scope(4);
   const int core = sched_getcpu();

@@ -3,8 +3,7 @@
 // A region ends when the last of its threads has had a core. Beside a busy program that takes some
 // milliseconds, each time. So a call that opens several regions, one after the other, opens a
 // single one around them. Its thread goes on by itself there. Where it would open a region, it
-// hands the work out to the members, who wait for it; who comes late finds it done. The standing
-// team does without: there nobody waits for late ones.
+// hands the work out to the members, who wait for it; who comes late finds it done.
 #pragma once
 
 #include "threads/shared_steps.h"
@@ -29,7 +28,7 @@ class OneRegion final : public RegionOfCall {
     handedOut_.Store(kOver);
   }
 
-  void Run(int threads, StandingTeam::Work work, const void* data) override {
+  void Run(int threads, Work work, const void* data) override {
     work_ = work;
     data_ = data;
     working_ = std::min(threads, members_);
@@ -78,7 +77,7 @@ class OneRegion final : public RegionOfCall {
   SharedCounter handedOut_;  ///< so many pieces of work, or kOver
 
   // The last one:
-  StandingTeam::Work work_ = nullptr;
+  Work work_ = nullptr;
   const void* data_ = nullptr;
   int working_ = 0;
 };
@@ -87,7 +86,7 @@ class OneRegion final : public RegionOfCall {
 template <class Call>
 [[gnu::noinline]] void JoinRegionsOf(const Call& call) {
   const int threads = RegionOfCall::Current() == nullptr ? OrvGetMaxThreads() : 1;
-  if (threads == 1 || StandingTeam::Serves()) return call();
+  if (threads == 1) return call();
   OneRegion region(threads);
   if (!region.IsAllocated()) return call();
   OnWorkers(threads, [&](int member, int members) { region.Join(member, members, call); });

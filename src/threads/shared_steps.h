@@ -34,7 +34,6 @@ class SharedSteps {
     void operator()(Work work) {
       const int step = step_++;
       for (int i = member_; i < shares_; i += members_) Do(step, i, work);
-      OwnCore::Leave();
       const Activity waiting(activity::kWaiting);
       int passes = isAnyoneLate_ ? kPatience : 0;
       for (Idle idle; Over(counters_).Load() <= step; idle()) {

@@ -86,14 +86,11 @@ std::optional<Task> WaitForTask(Look look) {
 /// decides in Done what that sets free.
 template <class Graph, class Run>
 void WorkOn(Graph& graph, Run run) {
-  OwnCore::Await();
   while (const auto task = graph.Next()) {
     const Activity working(*task);
     run(*task);
     graph.Done(*task);
-    OwnCore::Await();
   }
-  OwnCore::Leave();
 }
 
 /// The same by up to `threads` threads, until the work is over.

@@ -9,9 +9,6 @@
 
 #include "service/alone.h"
 #include "service/service.h"
-#include "threads/lost_time.h"
-#include "threads/own_core.h"
-#include "threads/standing_team.h"
 #include "threads/timeline.h"
 
 namespace qlapack {
@@ -60,25 +57,31 @@ inline Range ShareInUnits(std::int64_t count, std::int64_t unit, std::int64_t me
   return {std::min(units.begin * unit, count), std::min(units.end * unit, count)};
 }
 
-/// Rounds in that direction to the end of a scope.
-class WithRounding {
+/// How a thread computes: the direction of rounding, what becomes of subnormal numbers, and which
+/// exceptions trap.
+inline femode_t CurrentMode() {
+  femode_t mode;
+  fegetmode(&mode);
+  return mode;
+}
+
+/// Computes in that mode to the end of a scope.
+class WithMode {
  public:
-  explicit WithRounding(int direction) : before_(std::fegetround()) {
-    if (direction != before_) std::fesetround(direction);
-  }
-  ~WithRounding() {
-    if (std::fegetround() != before_) std::fesetround(before_);
-  }
-  WithRounding(const WithRounding&) = delete;
+  explicit WithMode(const femode_t& mode) { fesetmode(&mode); }
+  ~WithMode() { fesetmode(&before_); }
+  WithMode(const WithMode&) = delete;
 
  private:
-  const int before_;
+  const femode_t before_ = CurrentMode();
 };
 
 /// The region of a call that joins all of its regions to one, see one_region.h.
 class RegionOfCall {
  public:
-  virtual void Run(int threads, StandingTeam::Work work, const void* data) = 0;
+  using Work = void (*)(const void* data, int member, int members);
+
+  virtual void Run(int threads, Work work, const void* data) = 0;
 
   /// That of the calling thread, if it may hand out work.
   static RegionOfCall*& Current() {
@@ -90,44 +93,37 @@ class RegionOfCall {
   ~RegionOfCall() = default;
 };
 
-/// Whether the other threads may have to be woken for a call: that takes 0.1 ms or more.
-inline bool MustWakeThreads() { return StandingTeam::IsForGood(); }
-
-/// Runs work(member, members) on up to `threads` threads, of the standing team or of a region. It
-/// may get fewer than it asks for, so the work is split by `members`; and one thread may do that of
-/// several members, one after the other: no member waits for one that may not have begun.
+/// Runs work(member, members) on up to `threads` threads of a region. It may get fewer than it asks
+/// for, so the work is split by `members`. Inside InOneRegion one thread may do the work of several
+/// members, one after the other: there no member may wait for one that may not have begun.
 ///
 /// This is the only place where calls open a region, and no member opens another, not even where
-/// the program allows regions within regions: the threads are all at work. All members round as the
-/// caller does. Else the result would depend on who does what.
+/// the program allows regions within regions: the threads are all at work. All members compute in
+/// the caller's mode. Else the result would depend on who does what.
 template <class Work>
 void OnWorkers(int threads, const Work& work) {
   if (threads <= 1) return work(0, 1);
-  const int rounding = std::fegetround();
+  const femode_t mode = CurrentMode();
   const auto part = [&](int member, int count) {
     const Activity activity(activity::kOther);
-    const WithRounding scope(rounding);
+    const WithMode scope(mode);
     work(member, count);
-    OwnCore::Leave();
   };
-  const auto run = [](const void* data, int member, int count) {
-    (*static_cast<decltype(&part)>(data))(member, count);
-  };
-  if (RegionOfCall* const region = RegionOfCall::Current()) return region->Run(threads, run, &part);
-  OwnCore::Take();  // before it wakes others there
-  if (StandingTeam::Run(threads, run, &part)) return;
+  if (RegionOfCall* const region = RegionOfCall::Current()) {
+    const auto run = [](const void* data, int member, int count) {
+      (*static_cast<decltype(&part)>(data))(member, count);
+    };
+    return region->Run(threads, run, &part);
+  }
 
   // All threads of the call are in the region, though some may have nothing to do: GNU's OpenMP
   // runtime ends those that a region leaves out. To start them again for the next one, which may be
   // the BLAS's, takes milliseconds.
-  const double begin = omp_get_wtime();
 #pragma omp parallel num_threads(std::max(threads, OrvGetMaxThreads()))
   {
-    const LostTime lost(begin);
     WorkAlone();
     const int count = std::min(threads, omp_get_num_threads());
     if (omp_get_thread_num() < count) part(omp_get_thread_num(), count);
-    StandingTeam::Count(lost);
   }
 }
 

@@ -372,14 +372,12 @@ void TileTrsm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int
 template <class T>
 int ThreadsToSolve(Op op, int n, int nrhs) {
   constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
-  constexpr int kWorthWaking = 6;  // times as much, where threads have to be woken
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
   if (IsNarrow<T>(op, nrhs)) {
     return size * sizeof(T) > kBytesWorthThreads ? AskThreadBudget().threads : 1;
   }
-  const double enough = kWorthThreads * (MustWakeThreads() ? kWorthWaking : 1);
-  return size > enough ? AskThreadBudget().threads : 1;
+  return size > kWorthThreads ? AskThreadBudget().threads : 1;
 }
 
 template <class T>

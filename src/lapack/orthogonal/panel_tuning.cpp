@@ -18,11 +18,10 @@ template <class T>
 constexpr int kMostOfLoops = kIsComplex<T> ? 64 : 216;
 constexpr int kLongestOfLoops = 30;
 
-/// From so many multiply-adds on, threads are worth the time until they work; where they have to be
-/// woken, from some times as many. To read a number takes as long as some of them.
+/// From so many multiply-adds on, threads are worth the time until they work. To read a number
+/// takes as long as some of them.
 template <class T>
 constexpr double kWorthThreads = PerPrecision<T>(3e6, 1.8e6, 8e5, 5e5);
-constexpr int kWorthWaking = 3;
 constexpr int kWhileReading = 6;
 
 /// Few lines meet few reflectors at a time, and so do others if these are all, unless there are too
@@ -80,8 +79,7 @@ int WidthByRows(int length, int lines, int threads) {
 template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
   const double perRow = 1.0 * lines * reflectors + kWhileReading * (1.0 * lines + reflectors);
-  const double enough = kWorthThreads<T> * (MustWakeThreads() ? kWorthWaking : 1);
-  if (length * perRow < enough) return 1;
+  if (length * perRow < kWorthThreads<T>) return 1;
   const double parts = AreFew(length, lines, reflectors)
                            ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
                        : AreTall<T>(length, lines, false) ? most
