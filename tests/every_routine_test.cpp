@@ -47,8 +47,32 @@ TYPED_TEST(EveryRoutineOf, OpensOneRegion) {
     for (const int n : {231, 700}) {
       Operands<T> x(n);
       probes::TakeRegions();
+      probes::TakeLargestRegion();
       call(x);
       EXPECT_LE(probes::TakeRegions(), 1) << name << ", n = " << n;
+      EXPECT_LE(probes::TakeLargestRegion(), 4) << name << ", n = " << n;
+    }
+  }
+}
+
+/// The workspace that it tells stays that for all threads.
+TYPED_TEST(EveryRoutineOf, StaysOnTheCallingThreadBesideABlasWithThreadsOfItsOwn) {
+  using T = TypeParam;
+  const probes::Threads scope(8);
+  for (const auto& [name, call] : EveryRoutine<T>()) {
+    // Of order 500, only the fastest precision is short on every processor, and no eigenproblem.
+    const bool isFast = std::is_same_v<T, float> && !std::string(name).starts_with("syev") &&
+                        !std::string(name).ends_with("V");
+    for (const int n : {30, 50, 75, isFast ? 500 : 140}) {
+      Operands<T> x(n), usual(n);
+      call(usual);
+      const probes::Blas blas(probes::Blas::kOwnThreads, 8);
+      probes::TakeRegions();
+      call(x);
+      EXPECT_EQ(x.info, 0) << name << ", n = " << n;
+      EXPECT_EQ(probes::TakeRegions(), 0) << name << ", n = " << n;
+      EXPECT_EQ(x.work[0], usual.work[0]) << name << ", n = " << n;
+      EXPECT_EQ(OrvGetMaxThreads(), 8);
     }
   }
 }

@@ -24,6 +24,9 @@ std::atomic<int> firstToFail{0};  // 0: none fails
 std::atomic<int> lastToFail{0};
 std::atomic<int> liveBlocks{0};
 std::atomic<int> regions{0};
+std::atomic<unsigned> largestRegion{0};
+std::atomic<int> kindOfBlas{probes::Blas::kSerial};
+std::atomic<int> threadsOfBlas{1};
 
 void Record(const char* name, int code, std::size_t length) {
   const std::lock_guard lock(mutex);
@@ -95,6 +98,18 @@ int LiveBlocks() { return liveBlocks; }
 
 int TakeRegions() { return regions.exchange(0); }
 
+int TakeLargestRegion() { return largestRegion.exchange(0); }
+
+Blas::Blas(Kind kind, int threads) {
+  kindOfBlas = kind;
+  threadsOfBlas = threads;
+}
+
+Blas::~Blas() {
+  kindOfBlas = kSerial;
+  threadsOfBlas = 1;
+}
+
 }  // namespace probes
 
 #pragma GCC visibility push(default)
@@ -116,10 +131,14 @@ void OrvInform(const char* text) {
   messages.emplace_back(text);
 }
 
+int openblas_get_parallel() { return kindOfBlas; }
+int openblas_get_num_threads() { return threadsOfBlas; }
+
 /// What the compiler makes of `#pragma omp parallel`.
 void GOMP_parallel(void (*work)(void*), void* data, unsigned threads, unsigned flags) {
   static auto* const parallel = Next<decltype(GOMP_parallel)>("GOMP_parallel");
   if (threads != 1) ++regions;
+  if (threads > largestRegion) largestRegion = threads;
   Region region = {work, data};
   Release(&region.work);
   parallel(WorkInRegion, &region, threads, flags);

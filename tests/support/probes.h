@@ -1,6 +1,6 @@
 // What a test can see and change from outside the library: reported errors, messages, allocations,
-// thread count and policy. The test program's own definitions of the service functions and of
-// xerbla_ take the place of the libraries' ones.
+// thread count and policy. The test program's own definitions of the service functions, of
+// xerbla_ and of OpenBLAS's queries take the place of the libraries' ones.
 #pragma once
 
 #include <cstdint>
@@ -36,6 +36,19 @@ int LiveBlocks();
 
 /// The parallel regions of several threads opened since the last call, by whatever library.
 int TakeRegions();
+
+/// The most threads that one of them asked for.
+int TakeLargestRegion();
+
+/// What OpenBLAS would say of its threads, for a scope. Outside it is one without threads,
+/// whichever BLAS the system has: else that would decide which ways the tests take.
+class Blas {
+ public:
+  enum Kind { kSerial, kOwnThreads, kOpenMp };
+  Blas(Kind kind, int threads);
+  ~Blas();
+  Blas(const Blas&) = delete;
+};
 
 /// Thread count and policy for a scope.
 class Threads {

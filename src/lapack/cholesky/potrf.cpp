@@ -17,6 +17,7 @@
 #include "lapack/cholesky/potrf_tile.h"
 #include "lapack/cholesky/potrf_tuning.h"
 #include "lapack/cholesky/upper_tiles.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -59,7 +60,9 @@ void Potrf(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   const bool isValid = CheckArguments<T>("POTRF", info, {uplo, n, a, lda}, [&] {
     return !IsOneOf(uplo, "UL") ? 1 : *n < 0 ? 2 : *lda < std::max(1, *n) ? 4 : 0;
   });
-  if (isValid) *info = PotrfThreaded(TriangleOf(uplo), *n, a, *lda, PlanPotrf<T>(*n));
+  if (!isValid) return;
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 1.0 / 6));
+  *info = PotrfThreaded(TriangleOf(uplo), *n, a, *lda, PlanPotrf<T>(*n));
 }
 
 }  // namespace

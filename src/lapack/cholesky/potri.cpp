@@ -7,6 +7,7 @@
 #include "frame/reference.h"
 #include "lapack/cholesky/potri_tile.h"
 #include "lapack/cholesky/potri_tuning.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "tiles/inverse.h"
 #include "tiles/matrix.h"
@@ -22,6 +23,7 @@ void Potri(const char* uplo, const int* n, T* a, const int* lda, int* info) {
   if (isValid) *info = FirstZeroOnDiagonal(*n, a, *lda);
   if (!isValid || *info != 0) return;
 
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 1.0 / 3));
   const TileTuning plan = PlanPotri<T>(*n);
   const View<T> u = {a, *n, *n, *lda, TriangleOf(uplo) == Triangle::Lower};
   const bool isDone =

@@ -8,6 +8,7 @@
 #include "frame/units.h"
 #include "lapack/cholesky/packed.h"
 #include "lapack/cholesky/potrs.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/trsm.h"
@@ -22,6 +23,7 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   });
   if (!isValid) return;
 
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 1.0 / 6, 2, *nrhs));
   const int ld = RoundUpToOdd(*n, 128 / sizeof(T));
   WithRoom<T>(std::int64_t{ld} * *n, [&](T* full) {
     if (full == nullptr) return fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);

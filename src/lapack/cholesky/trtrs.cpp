@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "tiles/matrix.h"
 #include "tiles/trsm.h"
@@ -29,6 +30,7 @@ void Trtrs(const char* uplo, const char* trans, const char* diag, const int* n, 
   const Diagonal diagonal = IsOneOf(diag, "U") ? Diagonal::Unit : Diagonal::NonUnit;
   if (diagonal == Diagonal::NonUnit) *info = FirstZeroOnDiagonal(*n, a, *lda);
   if (*info != 0) return;
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 0, 1, *nrhs));
   SolveTriangular(TriangleOf(uplo), OpOf(trans), diagonal, *n, *nrhs, a, *lda, b, *ldb);
 }
 

@@ -15,6 +15,7 @@
 
 #include "frame/arguments.h"
 #include "frame/options.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/threads.h"
 #include "vectors/simd.h"
@@ -263,6 +264,7 @@ void Lasr(const char* side, const char* pivot, const char* direct, const int* m,
                                                             : 'B',
                                       IsOneOf(direct, "F"), (isLeft ? *m : *n) - 1, c, s};
   const std::int64_t elements = isLeft ? *n : *m;
+  const AloneIfShort scope(WorkOfCall<T>{.elements = 1.0 * *m * *n});
   const int threads = ThreadsFor(isLeft, *m, *n);
   if (threads == 1) return Rotate(sequence, isLeft, a, *lda, elements);
   OnWorkers(threads, [&](int member, int members) {

@@ -11,6 +11,7 @@
 #include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/reduced_q.h"
 #include "lapack/reduction/sytrd_tuning.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 
@@ -90,6 +91,7 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
     *work = kVectorsInWork;
     if (IsOneOf(jobz, "V")) *a = 1;
   } else if (n > 1) {
+    const AloneIfShort scope(WorkOfEigenproblem<T>(n, IsOneOf(jobz, "V") ? 11.0 / 3 : 0));
     const int smallestForSeveral = IsOneOf(jobz, "V") ? 100 : kLargestAlone<T> + 1;
     InOneRegion(n >= smallestForSeveral, [&] {
       *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,

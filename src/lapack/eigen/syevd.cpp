@@ -16,6 +16,7 @@
 #include "lapack/reduction/entries.h"
 #include "lapack/reduction/reduced_q.h"
 #include "lapack/reduction/sytrd_tuning.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/view.h"
@@ -190,6 +191,7 @@ void Syevd(const SyevdArguments<T>& x) {
   constexpr int kSmallestForOwnWorkspace = 300;
   const bool needsOwn = *x.lwork < best.work && n >= kSmallestForOwnWorkspace;
   const Buffer<T> own = needsOwn ? AllocateBuffer<T>(best.work) : nullptr;
+  const AloneIfShort scope(WorkOfEigenproblem<T>(n, wantsVectors ? 5.0 / 3 : 0));
   const int smallestForSeveral = wantsVectors ? 200 : kLargestAlone<T> + 1;
   InOneRegion(n >= smallestForSeveral, [&] {
     if (own) {

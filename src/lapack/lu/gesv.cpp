@@ -5,6 +5,7 @@
 #include "frame/arguments.h"
 #include "frame/lapack.h"
 #include "lapack/lu/getrs.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/trsm.h"
@@ -19,6 +20,7 @@ void Gesv(const int* n, const int* nrhs, T* a, const int* lda, int* ipiv, T* b, 
     return *n < 0 ? 1 : *nrhs < 0 ? 2 : *lda < std::max(1, *n) ? 4 : *ldb < std::max(1, *n) ? 7 : 0;
   });
   if (!isValid) return;
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 1.0 / 3, 2, *nrhs));
   InOneRegion(ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1, [&] {
     fortran::getrf<T>(n, n, a, lda, ipiv, info);
     if (*info == 0) SolveWithLu(Op::None, {a, *n, *n, *lda}, ipiv, View<T>{b, *n, *nrhs, *ldb});

@@ -20,6 +20,7 @@
 #include "lapack/lu/lu_in_cache.h"
 #include "lapack/lu/lu_in_halves.h"
 #include "lapack/lu/small_lu.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/matrix.h"
@@ -79,6 +80,7 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
   });
   if (!isValid || *m == 0 || *n == 0) return;
   if (*m > 1) {
+    const AloneIfShort scope(WorkOfSteps<T>(*m, *n, std::min(*m, *n), 1));
     *info = Factor(LuPanel<T>{*m, *n, a, *lda, ipiv});
   } else {  // a single row is one of U
     *ipiv = 1;

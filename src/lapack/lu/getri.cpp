@@ -10,6 +10,7 @@
 #include "frame/workspace.h"
 #include "lapack/lu/getri_workspace.h"
 #include "lapack/lu/small_inverse.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/inverse.h"
@@ -126,6 +127,7 @@ void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const i
   if (*lwork != -1 && *n > 0) {
     *info = FirstZeroOnDiagonal(*n, a, *lda);
     if (*info != 0) return;
+    const AloneIfShort scope(WorkOnSquare<T>(*n, 2.0 / 3));
     const auto plan = PlanInverse<T>(*n, GetriTilesTold<T>);
     const bool isDone = plan ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, *plan)
                              : GetriAlone(*n, a, *lda, ipiv, work, *lwork);

@@ -24,6 +24,7 @@
 #include "lapack/orthogonal/org_workspace.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "vectors/elements.h"
 
@@ -172,9 +173,10 @@ void Org(const OrgRoutine<T>& routine, const int* m, const int* n, const int* k,
   const int columns = isRow ? *m : *n;
   const ThreadBudget budget = AskThreadBudget();
   if (*lwork != -1 && columns > 0) {
+    const AloneIfShort scope(WorkOfSteps<T>(*m, *n, *k, 2));
     const View<T> stored = {a, *m, *n, *lda};
     const OrthogonalColumns<T> matrix = {isRow ? stored.Adjoint() : stored, *k, tau, isBackward};
-    if (!Form(matrix, PlanPanels<T>(length, columns, *k, budget))) {
+    if (!Form(matrix, PlanPanels<T>(length, columns, *k, scope.Limit(budget)))) {
       routine.reference(m, n, k, a, lda, tau, work, lwork, info);
     }
   }

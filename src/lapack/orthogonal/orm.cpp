@@ -22,6 +22,7 @@
 #include "lapack/orthogonal/orm_workspace.h"
 #include "lapack/orthogonal/orthogonal.h"
 #include "lapack/orthogonal/panel_tuning.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -151,13 +152,16 @@ void Orm(const OrmRoutine<T>& routine, const char* side, const char* trans, cons
   const int lines = isLeft ? *n : *m;
   const ThreadBudget budget = AskThreadBudget();
   if (*lwork != -1 && lines > 0 && *k > 0) {
+    const double inReflectors = *k * (order - *k / 2.0);
+    const AloneIfShort scope(WorkOfCall<T>{.multiplyAdds = 2 * inReflectors * lines,
+                                           .elements = inReflectors + 2.0 * order * lines});
     const View<const T> reflectors = {a, isRow ? *k : order, isRow ? order : *k, *lda};
     const View<T> result = {c, *m, *n, *ldc};
     const bool isAdjoint = (IsOneOf(trans, "N") != isLeft) != isRow;
     const Application<T> application = {isAdjoint ? Op::ConjTranspose : Op::None,
                                         isRow ? reflectors.Adjoint() : reflectors, isBackward, tau,
                                         isLeft ? result : result.Adjoint()};
-    if (!Apply(application, PlanPanels<T>(order, lines, *k, budget, !isLeft))) {
+    if (!Apply(application, PlanPanels<T>(order, lines, *k, scope.Limit(budget), !isLeft))) {
       routine.reference(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info, 1, 1);
     }
   }

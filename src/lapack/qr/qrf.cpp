@@ -25,6 +25,7 @@
 #include "lapack/qr/qrf_workspace.h"
 #include "lapack/qr/tall.h"
 #include "lapack/qr/tiny.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/shared_steps.h"
 
@@ -119,8 +120,10 @@ void Qrf(const Routine<T>& routine, const int* m, const int* n, T* a, const int*
   const Direction direction = routine.direction;
   const ThreadBudget budget = AskThreadBudget();
   if (*lwork != -1 && *m > 0 && *n > 0) {
+    const AloneIfShort scope(WorkOfSteps<T>(*m, *n, std::min(*m, *n), 2));
     const View<T> matrix = {a, *m, *n, *lda};
-    if (!Factor(direction.isRow ? matrix.Adjoint() : matrix, direction.isBackward, tau, budget)) {
+    if (!Factor(direction.isRow ? matrix.Adjoint() : matrix, direction.isBackward, tau,
+                scope.Limit(budget))) {
       routine.reference(m, n, a, lda, tau, work, lwork, info);
     }
   }

@@ -16,6 +16,7 @@
 #include "lapack/reduction/sytrd_team.h"
 #include "lapack/reduction/sytrd_tuning.h"
 #include "lapack/reduction/sytrd_workspace.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 
 namespace qlapack {
@@ -54,8 +55,9 @@ void Sytrd(const char* uplo, const int* n, T* a, const int* lda, Real<T>* d, Rea
   if (!CheckSytrd(uplo, n, a, lda, d, e, tau, work, lwork, info)) return;
   constexpr int kTiny = 20;  // nothing depends on the threads there, and asking takes time
   const int threads = *n <= kTiny ? 1 : OrvGetMaxThreads();
-  if (*lwork == -1 ||
-      ReduceToTridiagonal(TriangleOf(uplo), *n, a, *lda, d, e, tau, PlanSytrd<T>(*n, threads))) {
+  const AloneIfShort scope(WorkOnSquare<T>(*n, 2.0 / 3));
+  if (*lwork == -1 || ReduceToTridiagonal(TriangleOf(uplo), *n, a, *lda, d, e, tau,
+                                          PlanSytrd<T>(*n, scope.Limit(threads)))) {
     *work = WorkspaceAnswer<T>(SytrdWorkspace<T>(*n, threads));
   } else {
     fortran::sytrd_netlib<T>(uplo, n, a, lda, d, e, tau, work, lwork, info, 1);

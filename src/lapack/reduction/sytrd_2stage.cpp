@@ -17,6 +17,7 @@
 #include "lapack/reduction/sy2sb.h"
 #include "lapack/reduction/sytrd_2stage_tuning.h"
 #include "lapack/reduction/tridiagonal_form.h"
+#include "lapack/short_call.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
 #include "tiles/matrix.h"
@@ -148,10 +149,11 @@ void Sytrd2Stage(const Arguments<T>& x) {
   if (x.IsQuery()) return x.Answer(best);
   if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
 
+  const AloneIfShort scope(WorkOnSquare<T>(n, x.WantsVectors() ? 7.0 / 3 : 2.0 / 3));
   constexpr int kLargestInOneRegion = 300;  // whatever is wanted
   const bool isLarge = n > LargestInOneStage<T>(x.WantsVectors(), threads);
   InOneRegion(isLarge || (x.WantsVectors() && n > kLargestInOneRegion), [&] {
-    if (!isLarge || !ReduceLarge(x, threads)) ReduceInOneStage(x);
+    if (!isLarge || !ReduceLarge(x, scope.Limit(threads))) ReduceInOneStage(x);
   });
   if (x.WantsQInA() || !x.WantsVectors()) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
   *x.work = WorkspaceAnswer<T>(best.work);

@@ -7,6 +7,7 @@
 
 #include "frame/arguments.h"
 #include "frame/buffer.h"
+#include "lapack/short_call.h"
 #include "lapack/tridiagonal_systems/column_substitution.h"
 #include "lapack/tridiagonal_systems/elimination.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
@@ -119,6 +120,7 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
   } else if (*n <= kTooFewToRecord) {
     *info = SolveFew(*n, *nrhs, dl, d, du, b, *ldb);
   } else {
+    const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 2, *nrhs));
     InOneRegion(!IsSmall(*n, *nrhs), [&] {
       *info =
           *nrhs == 1 ? SolveLongOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);

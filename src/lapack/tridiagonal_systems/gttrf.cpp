@@ -1,6 +1,7 @@
 // ?GTTRF: the LU factors of a general tridiagonal matrix.
 
 #include "frame/arguments.h"
+#include "lapack/short_call.h"
 #include "lapack/tridiagonal_systems/elimination.h"
 #include "qlapack.h"
 
@@ -13,6 +14,7 @@ template <class T>
       CheckArguments<T>("GTTRF", info, {n, dl, d, du, du2, ipiv}, [&] { return *n < 0 ? 1 : 0; });
   if (!isValid || *n == 0) return;
 
+  const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1));
   *info = Eliminate<T, AtZeroPivot::GoOn>({*n, dl, d, du, du2, dl, ipiv});
   ipiv[*n - 1] = *n;
 }

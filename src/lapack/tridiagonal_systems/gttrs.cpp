@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "frame/arguments.h"
+#include "lapack/short_call.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
 #include "lapack/tridiagonal_systems/planning.h"
 #include "qlapack.h"
@@ -45,6 +46,7 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
                                         : 0;
       });
   if (!isValid || *n == 0 || *nrhs == 0) return;
+  const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1, *nrhs));
   InOneRegion(!IsSmall(*n, *nrhs), [=] {
     SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
   });

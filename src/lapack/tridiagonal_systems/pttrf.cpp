@@ -1,6 +1,7 @@
 // ?PTTRF: the factors L D L^H of a positive definite tridiagonal matrix.
 
 #include "frame/arguments.h"
+#include "lapack/short_call.h"
 #include "lapack/tridiagonal_systems/arithmetic.h"
 #include "lapack/tridiagonal_systems/recurrence.h"
 #include "qlapack.h"
@@ -76,7 +77,9 @@ int Factor(int n, Real<T>* d, T* e) {
 template <class T>
 [[gnu::flatten]] void Pttrf(const int* n, Real<T>* d, T* e, int* info) {
   const bool isValid = CheckArguments<T>("PTTRF", info, {n, d, e}, [&] { return *n < 0 ? 1 : 0; });
-  if (isValid && *n > 0) *info = Factor(*n, d, e);
+  if (!isValid || *n == 0) return;
+  const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1));
+  *info = Factor(*n, d, e);
 }
 
 }  // namespace

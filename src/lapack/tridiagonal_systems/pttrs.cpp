@@ -7,6 +7,7 @@
 
 #include "frame/arguments.h"
 #include "frame/options.h"
+#include "lapack/short_call.h"
 #include "lapack/tridiagonal_systems/column_substitution.h"
 #include "qlapack.h"
 #include "threads/one_region.h"
@@ -32,6 +33,7 @@ template <bool conjugated, class T>
 template <bool conjugated, class T>
 void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b, const int* ldb) {
   if (*n <= 0 || *nrhs <= 0) return;
+  const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 0, *nrhs));
   InOneRegion(!IsSmall(*n, *nrhs), [=] { SolvePositive<conjugated>(*n, *nrhs, d, e, b, *ldb); });
 }
 
@@ -75,6 +77,7 @@ void Pttrs(const char* uplo, const int* n, const int* nrhs, const Real<T>* d, co
 template <class T>
 void Ptsv(const int* n, const int* nrhs, Real<T>* d, T* e, T* b, const int* ldb, int* info) {
   if (!CheckSolver("PTSV", n, nrhs, d, e, b, ldb, info)) return;
+  const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1, *nrhs));
   InOneRegion(!IsSmall(*n, *nrhs), [=] {
     PerPrecision<T>(spttrf_, dpttrf_, cpttrf_, zpttrf_)(n, d, e, info);
     if (*info != 0) return;
