@@ -1,4 +1,4 @@
-#include "gemm/gemm_team.h"
+#include "teams/gemm_team.h"
 
 #include <gtest/gtest.h>
 
