@@ -7,6 +7,7 @@
 #include "householder/block_reflector.h"
 #include "householder/panel.h"
 #include "householder/reflector_panels.h"
+#include "support/blas.h"
 #include "support/matrices.h"
 #include "support/threads.h"
 
@@ -16,11 +17,9 @@ namespace fortran {
 // clang-format off
 template <class T> using Geqr2Call = void(const int*, const int*, T*, const int*, T*, T*, int*);
 template <class T> using LarftCall = void(const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, Length, Length);
-template <class T> using LarfbCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, const int*, T*, const int*, T*, const int*, Length, Length, Length, Length);
 // clang-format on
 QLAPACK_FORTRAN_ALIKE(geqr2, Geqr2Call)
 QLAPACK_FORTRAN_ALIKE(larft, LarftCall)
-QLAPACK_FORTRAN_ALIKE(larfb, LarfbCall)
 
 }  // namespace fortran
 

@@ -3,29 +3,28 @@
 #pragma once
 
 #include "frame/lapack.h"
+#include "teams/blas.h"
 
 namespace qlapack {
 namespace fortran {
 
 // clang-format off
-template <class T> using GemmCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length, Length);
-template <class T> using TrmmCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*, const int*, T*, const int*, Length, Length, Length, Length);
 template <class T> using GemvCall = void(const char*, const int*, const int*, const T*, const T*, const int*, const T*, const int*, const T*, T*, const int*, Length);
 template <class T> using TrsvCall = void(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*, Length, Length, Length);
 template <class T> using LaswpCall = void(const int*, T*, const int*, const int*, const int*, const int*, const int*);
+template <class T> using LarfbCall = void(const char*, const char*, const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, const int*, T*, const int*, T*, const int*, Length, Length, Length, Length);
 template <class T> using SterfCall = void(const int*, Real<T>*, Real<T>*, int*);
 template <class T> using OrgtrCall = void(const char*, const int*, T*, const int*, const T*, T*, const int*, int*, Length);
 template <class T> using OrmtrCall = void(const char*, const char*, const char*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length, Length);
 // clang-format on
 
-QLAPACK_FORTRAN_ALIKE(gemm, GemmCall)
-QLAPACK_FORTRAN_ALIKE(trmm, TrmmCall)
 QLAPACK_FORTRAN_ALIKE(gemv, GemvCall)
 QLAPACK_FORTRAN_ALIKE(trsv, TrsvCall)
 QLAPACK_FORTRAN_ALIKE(trmv, TrsvCall)
 QLAPACK_FORTRAN_ALIKE(getrf2, GetrfCall)
 QLAPACK_FORTRAN_ALIKE(potrf2, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(laswp, LaswpCall)
+QLAPACK_FORTRAN_ALIKE(larfb, LarfbCall)
 QLAPACK_FORTRAN(sterf, SterfCall, ssterf, dsterf, ssterf, dsterf)
 QLAPACK_FORTRAN(orgtr, OrgtrCall, sorgtr, dorgtr, cungtr, zungtr)
 QLAPACK_FORTRAN(ormtr, OrmtrCall, sormtr, dormtr, cunmtr, zunmtr)
@@ -40,14 +39,6 @@ void Gemm(Op opA, Op opB, int m, int n, int k, T alpha, const T* a, int lda, con
           T beta, T* c, int ldc) {
   fortran::gemm<T>(fortran::Letter(opA), fortran::Letter(opB), &m, &n, &k, &alpha, a, &lda, b, &ldb,
                    &beta, c, &ldc, 1, 1);
-}
-
-/// B := alpha op(A) B, or alpha B op(A) on the right side; B is m x n, A triangular.
-template <class T>
-void Trmm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, T alpha, const T* a,
-          int lda, T* b, int ldb) {
-  fortran::trmm<T>(fortran::Letter(side), fortran::Letter(triangle), fortran::Letter(op),
-                   fortran::Letter(diagonal), &m, &n, &alpha, a, &lda, b, &ldb, 1, 1, 1, 1);
 }
 
 /// y := alpha op(A) x + beta y, with A m x n.
