@@ -71,7 +71,7 @@ Factored<T> WithT(TestMatrix<T> a) {
 template <class T>
 Factored<T> ByShares(TestMatrix<T> a, int members, int late = -1) {
   const int n = a.columns, shares = SharesOfRows<T>(a.rows, n, members);
-  std::vector<T> tau(n), marks(2 * n), room(SharedPanel<T>::Room(a.rows, n, shares));
+  std::vector<T> tau(n), marks(n), room(SharedPanel<T>::Room(a.rows, n, shares));
   SharedSteps steps(members);
   OnThreads(members, [&](int member) {
     if (member == late) std::this_thread::sleep_for(std::chrono::milliseconds(2));

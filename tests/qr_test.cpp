@@ -6,6 +6,7 @@
 #include <cfenv>
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "frame/reference.h"
 #include "lapack/qr/blocks.h"
@@ -420,40 +421,47 @@ Errors ErrorsOf(const TestMatrix<T>& a, const TestMatrix<T>& q, const TestMatrix
   return {ofQ / unit, ofColumns / unit};
 }
 
+/// Each routine as Q R: rows are factored as columns, and backward ones from the far end.
+template <class T>
+class SeenAsQr {
+ public:
+  explicit SeenAsQr(const Routine<T>& routine)
+      : isRow_(routine.isRow), isBackward_((&routine - kRoutines<T>) % 2 == 1) {}
+
+  /// What the routine is given for a matrix; and, once more, what its result stands for.
+  TestMatrix<T> operator()(const TestMatrix<T>& a) const {
+    const int m = a.rows, n = a.columns;
+    TestMatrix<T> turned(isRow_ ? n : m, isRow_ ? m : n, isRow_ ? n : m);
+    for (int j = 0; j < n; ++j) {
+      for (int i = 0; i < m; ++i) {
+        const T x = isBackward_ ? a(m - 1 - i, n - 1 - j) : a(i, j);
+        isRow_ ? turned(j, i) = Conj(x) : turned(i, j) = x;
+      }
+    }
+    return turned;
+  }
+
+ private:
+  const bool isRow_, isBackward_;
+};
+
 template <class T>
 Errors ErrorsOf(const Routine<T>& routine, const TestMatrix<T>& a) {
-  const int m = a.rows, n = a.columns, index = &routine - kRoutines<T>;
-  const bool isRow = routine.isRow, isBackward = index % 2 == 1;
-  // Rows are factored as columns, and backward ones from the far end.
-  const auto place = [&](int i, int j) {
-    const int row = isBackward ? m - 1 - i : i, column = isBackward ? n - 1 - j : j;
-    return isRow ? column + std::int64_t{row} * n : row + std::int64_t{column} * m;
-  };
-  TestMatrix<T> stored(isRow ? n : m, isRow ? m : n, isRow ? n : m), q = a, r(n, n, n);
-  for (int j = 0; j < n; ++j) {
-    for (int i = 0; i < m; ++i) stored.data[place(i, j)] = isRow ? Conj(a(i, j)) : a(i, j);
-  }
-  Factored<T> factored = Factor(routine, routine.own, stored);
-  const auto read = [&](int i, int j) {
-    const T x = factored.a.data[place(i, j)];
-    return isRow ? Conj(x) : x;
-  };
-  for (int j = 0; j < n; ++j) {
-    for (int i = 0; i <= j; ++i) r(i, j) = read(i, j);
-  }
+  const int n = a.columns;
+  const SeenAsQr<T> turn(routine);
+  Factored<T> factored = Factor(routine, routine.own, turn(a));
+  TestMatrix<T>& stored = factored.a;
+  const TestMatrix<T> r = turn(stored);
   std::vector<T> work(n);
   int info = -1;
   constexpr auto kFormQ = std::array{PerPrecision<T>(sorgqr_, dorgqr_, cungqr_, zungqr_),
                                      PerPrecision<T>(sorgql_, dorgql_, cungql_, zungql_),
                                      PerPrecision<T>(sorglq_, dorglq_, cunglq_, zunglq_),
                                      PerPrecision<T>(sorgrq_, dorgrq_, cungrq_, zungrq_)};
-  kFormQ[index](&stored.rows, &stored.columns, &n, factored.a.data.data(), &stored.rows,
-                factored.tau.data(), work.data(), &n, &info);
+  kFormQ[&routine - kRoutines<T>](&stored.rows, &stored.columns, &n, stored.data.data(),
+                                  &stored.rows, factored.tau.data(), work.data(), &n, &info);
   EXPECT_EQ(info, 0);
-  for (int j = 0; j < n; ++j) {
-    for (int i = 0; i < m; ++i) q(i, j) = read(i, j);
-  }
-  return ErrorsOf(a, q, r);
+  return ErrorsOf(a, turn(stored), r);
 }
 
 /// Orthogonal whatever the data are: that is what QR is for.
@@ -469,6 +477,118 @@ TYPED_TEST(Qr, IsExactOnHardData) {
     const Errors errors = ErrorsOf(routine, a);
     EXPECT_LE(errors.ofQ, 25);
     EXPECT_LE(errors.ofColumns, 25);
+  }
+}
+
+/// Columns that change much in size while those before them are reflected: products that were made
+/// earlier tell little about them.
+TYPED_TEST(Qr, IsExactWhereColumnsCancel) {
+  using T = TypeParam;
+  using R = Real<T>;
+  constexpr bool kIsSingle = std::is_same_v<R, float>;
+  constexpr int m = 2048;
+  TestMatrix<T> cosines(m, 8, m), unlike(m, 3, m);
+  for (int i = 0; i < m; ++i) {
+    double sum = 0;
+    for (int j = 0; j < cosines.columns; ++j) {
+      const double q = std::cos(std::numbers::pi * (i + 0.5) * (j + 1) / m);
+      cosines(i, j) = q - 0.54 * sum;
+      sum += q;
+    }
+    unlike(i, 0) = 1;
+    unlike(i, 1) = std::sin(1.0 * i * i);
+    unlike(i, 2) = std::cos(i);
+  }
+  unlike(2, 1) = unlike(2, 2) = kIsSingle ? 1e5 : 1e9;
+  const int unit = kIsSingle ? 40 : 300;
+  const TestMatrix<T> matrices[] = {cosines,
+                                    Graded(unlike, std::vector<int>(m), {unit, -unit, -unit}),
+                                    WithHeavyRows(RandomMatrix<T>(m, 3, m), 1, unit, -unit)};
+  for (const TestMatrix<T>& a : matrices) {
+    for (const Routine<T>& routine : kRoutines<T>) {
+      SCOPED_TRACE(testing::Message() << routine.name << ", matrix " << &a - matrices);
+      const Errors errors = ErrorsOf(routine, a);
+      EXPECT_LE(errors.ofQ, 25);
+      EXPECT_LE(errors.ofColumns, 25);
+    }
+  }
+}
+
+/// The largest difference of two factorizations, in units of rounding of what each element is made
+/// of: R(i,j) of sizes(i,j), and V(i,j) of sizes(i,j) / sizes(j,j).
+template <class T>
+double GradedDifference(const TestMatrix<T>& x, const TestMatrix<T>& y,
+                        const TestMatrix<T>& sizes) {
+  double largest = 0;
+  for (int j = 0; j < x.columns; ++j) {
+    for (int i = 0; i < x.rows; ++i) {
+      const double size = std::real(sizes(i, j)) / (i > j ? std::real(sizes(j, j)) : 1);
+      const double difference = Abs1(x(i, j) - y(i, j)) / size;
+      if (std::isnan(difference)) return difference;
+      largest = std::max(largest, difference);
+    }
+  }
+  return largest / std::numeric_limits<Real<T>>::epsilon();
+}
+
+/// Light rows keep their digits beside heavy ones that come first, whatever the units of the
+/// columns are.
+TYPED_TEST(Qr, FactorsGradedMatricesAsTheReference) {
+  using T = TypeParam;
+  const auto percent = [](int x) { return x * std::numeric_limits<Real<T>>::max_exponent / 100; };
+  /// In percent of the largest exponent.
+  struct Grading {
+    int heavyRows;  ///< if there are none, rows get lighter one by one
+    int firstRow, lastRow, leastColumn, largestColumn;
+  };
+  constexpr Grading kGradings[] = {{0, 0, 0, -90, 90},   {0, 0, -75, -10, 90}, {0, 90, 15, -100, 0},
+                                   {1, 35, -30, 0, 0},   {2, 90, 20, -50, 0},  {1, 0, -55, -32, 25},
+                                   {3, -20, -85, 0, 100}};
+  struct Shape {
+    int m, n, threads;
+  };
+  unsigned seed = 0;
+  for (const auto [m, n, threads] : {Shape{3, 2, 1},
+                                     {9, 9, 1},
+                                     {12, 3, 1},
+                                     {50, 21, 1},
+                                     {12, 70, 1},
+                                     {1100, 8, 1},
+                                     {1100, 10, 3},
+                                     {400, 60, 3},
+                                     {130, 110, 3}}) {
+    const probes::Threads scope(threads, ThreadPolicyAll);
+    TestMatrix<T> plain = RandomMatrix<T>(m, n, m);
+    for (int i = 0; i < std::min(m, n); ++i) plain(i, i) += 3 * std::sqrt(n);  // no pivot is small
+    for (const Grading& grading : kGradings) {
+      const auto grade = [&, seed = ++seed](const TestMatrix<T>& x) {
+        const int first = percent(grading.firstRow), last = percent(grading.lastRow);
+        std::vector<int> rows = Grades(m, grading.heavyRows > 0 ? last : first, last);
+        std::fill_n(rows.begin(), grading.heavyRows, first);
+        return Graded(
+            x, rows, Grades(n, percent(grading.leastColumn), percent(grading.largestColumn), seed));
+      };
+      const TestMatrix<T> a = grade(plain), sizes = grade(TestMatrix<T>(m, n, m, 1));
+      const auto expected = Factor(kRoutines<T>[0], kRoutines<T>[0].reference, a);
+      for (const Routine<T>& routine : kRoutines<T>) {
+        const SeenAsQr<T> turn(routine);
+        const TestMatrix<T> actual = turn(Factor(routine, routine.own, turn(a)).a);
+        EXPECT_LE(GradedDifference(actual, expected.a, sizes), kRounding)
+            << routine.name << ", " << m << " x " << n << ", grading " << &grading - kGradings;
+      }
+    }
+  }
+}
+
+/// It is its own R, though a column has elements whose squares are too large and too small.
+TYPED_TEST(Qr, LeavesATriangleAsItIs) {
+  using T = TypeParam;
+  const Real<T> large = std::is_same_v<Real<T>, float> ? 1e23 : 1e170;
+  TestMatrix<T> a(2, 2, 2);
+  a.data = {large, 0, large, 1 / large};
+  for (const Routine<T>& routine : kRoutines<T>) {
+    const TestMatrix<T> stored = SeenAsQr<T>(routine)(a);
+    EXPECT_EQ(Factor(routine, routine.own, stored).a.data, stored.data) << routine.name;
   }
 }
 

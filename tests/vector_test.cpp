@@ -149,14 +149,31 @@ TYPED_TEST(VectorTest, NormCountsEachOfManySmallElements) {
   }
 }
 
+// In a long sum of like terms, rounding errors add up. So does what subnormal squares lose, though
+// their sum is a normal number.
+TYPED_TEST(VectorTest, NormOfManyEqualElements) {
+  using R = Real<TypeParam>;
+  using Limits = std::numeric_limits<R>;
+  constexpr int kRoot = 256, n = kRoot * kRoot;
+  for (const R size : {R(0.1), std::sqrt(Limits::min()) * R(1.1) / kRoot, Limits::max() / 3000}) {
+    std::vector<TypeParam> x(2 * n, TypeParam(size));
+    x[0] = 3 * size;
+    for (const int incx : {1, 2}) {
+      EXPECT_NEAR(VectorNorm2(&n, x.data(), &incx) / size / std::sqrt(n + 8.0), 1,
+                  8 * Limits::epsilon())
+          << size << ", increment " << incx;
+    }
+  }
+}
+
 TYPED_TEST(VectorTest, NormOfSpecialValues) {
   using R = Real<TypeParam>;
   const R infinity = std::numeric_limits<R>::infinity();
   const R nan = std::numeric_limits<R>::quiet_NaN();
-  const int n = 5, one = 1, zero = 0;
+  const int n = 50, one = 1, zero = 0;
   std::vector<TypeParam> x(n);
   EXPECT_EQ(VectorNorm2(&n, x.data(), &one), 0);
-  x[3] = infinity;
+  x[43] = infinity;
   EXPECT_EQ(VectorNorm2(&n, x.data(), &one), infinity);
   x[1] = nan;
   EXPECT_TRUE(std::isnan(VectorNorm2(&n, x.data(), &one)));

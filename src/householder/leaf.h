@@ -5,23 +5,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 
 #include "frame/units.h"
 #include "householder/column_pass.h"
-#include "householder/leaf_pass.h"
 #include "householder/reflector.h"
 
 namespace qlapack {
 
-/// A sum of squares that is smaller may have lost some of its terms.
-template <class R>
-bool IsTiny(R sumOfSquares) {
-  using Limits = std::numeric_limits<R>;
-  return sumOfSquares < Limits::min() / Limits::epsilon() / Limits::epsilon();
-}
-
-/// H = H(1) H(2) ... = I - V T V^H, made column by column or at once.
+/// H = H(1) H(2) ... = I - V T V^H, made column by column.
 template <class T>
 class Leaf {
   using R = Real<T>;
@@ -62,61 +53,6 @@ class Leaf {
     return tau;
   }
 
-  /// Makes the reflectors of all columns, and what becomes of the square. Each takes its part from
-  /// the products of the columns behind it. Returns false where too little would be left of a
-  /// column for its products to be exact: then the sums are useless, and the columns have to be
-  /// factored one after the other.
-  ///
-  /// What rounding does to the products stays in them, however small the columns become. That is
-  /// about a unit of rounding of sizes[j], the square of a column's size at the beginning, and of
-  /// all that reflectors have added since: one with a large element above can make a column much
-  /// larger, before the next one takes that away again. H is as far from orthogonal as this is
-  /// large beside the column that it is made for.
-  bool MakeReflectors(int count, LeafSums<T>& sums, LeafReflectors<T>& reflectors, T* tau) {
-    constexpr R kMostLost = 12;  // as much as columns of positive random numbers lose
-    auto& [products, square] = sums;
-    R sizes[kWidth];
-    for (int j = 0; j < count; ++j) {
-      sizes[j] = std::real(products[j][j]);
-      for (int k = 0; k < j; ++k) products[k][j] = Conj(products[j][k]);
-    }
-    for (int i = 0; i < count; ++i) {
-      // The products a(j)^H x with the elements of column i below its diagonal.
-      Row ofX;
-      std::copy_n(products[i], kRoom, ofX);
-      for (int r = i + 1; r < count; ++r) AddMultiple<true>(square[r][i], square[r], ofX);
-      const R size = std::real(ofX[i]);
-      if (IsTiny(size) || !(size + std::norm(square[i][i]) >= sizes[i] / kMostLost)) return false;
-
-      PassReflector<T> reflector;
-      tau[i] = MakeReflector(i, count, true, ofX, square[i], reflector);
-      const T scale = reflector.scale;
-      Row factors = {};
-      std::copy(reflector.factors + i + 1, reflector.factors + count, factors + i + 1);
-      reflectors.scales[i] = scale;
-      std::copy_n(factors, kWidth, reflectors.factors[i]);
-
-      AddMultiple(1, factors, square[i]);
-      square[i][i] = reflector.beta;
-      for (int r = i + 1; r < count; ++r) {
-        const T v = square[r][i] * scale;
-        AddMultiple(v, factors, square[r]);
-        square[r][i] = v;
-      }
-
-      Row ofV = {};  // a(j)^H v without the square
-      AddMultiple(scale, products[i], ofV);
-      ofV[i] *= Conj(scale);
-      for (int l = i + 1; l < count; ++l) {
-        sizes[l] += std::norm(factors[l] * scale) * sizes[i];
-        products[l][i] *= Conj(scale);
-        AddMultiple(factors[l], ofV, products[l]);
-        AddMultiple<true>(products[l][i], factors, products[l]);
-      }
-    }
-    return true;
-  }
-
   /// Where the vector of V is that begins with V(i,j): those of the same rows lie side by side.
   static constexpr std::int64_t PlaceInV(std::int64_t i, int j) {
     return i * kWidth + j * kElements<T>;
@@ -142,19 +78,7 @@ class Leaf {
   }
 
  private:
-  using Row = T alignas(64)[kRoom];
-
-  /// y := y + factor x, or that of the conjugate.
-  template <bool IsConjugate = false>
-  [[gnu::always_inline]] static void AddMultiple(T factor, const T* x, T* y) {
-    for (int i = 0; i < kRoom; i += kElements<T>) {
-      const Wide<R> elements = LoadElements(x + i);
-      const Addend<T> addend(IsConjugate ? Conjugated<T>(elements) : elements);
-      StoreElements(y + i, addend.AddTo(LoadElements(y + i), Factor<T>(factor)));
-    }
-  }
-
-  /// The same with short sums. On few rows, the totals would take too long.
+  /// Multiply with short sums. On few rows, the totals would take too long.
   template <int Others>
   [[gnu::flatten, gnu::noinline]] static void MultiplyInParts(std::int64_t rows, const T* v,
                                                               const T* c, std::int64_t ldc, T* w) {

@@ -30,18 +30,32 @@ void ForEachTile(int columns, Work work) {
   if (columns - j == 1) work(j, std::integral_constant<int, 1>());
 }
 
-/// Squares of such numbers, and products with others that are as moderate, neither overflow nor
-/// vanish.
+/// Sums of squares of numbers up to 2 to this power don't overflow.
 template <class R>
-bool IsModerate(R size) {
-  constexpr R kLargest = std::is_same_v<R, float> ? 0x1p48 : 0x1p496;
-  return size >= 1 / kLargest && size <= kLargest;
+constexpr int kModerate = std::is_same_v<R, float> ? 46 : 494;
+
+/// A sum of products that is smaller may have lost some of its terms.
+template <class T>
+bool IsTiny(T sum) {
+  using Limits = std::numeric_limits<Real<T>>;
+  return Abs1(sum) < Limits::min() / Limits::epsilon() / Limits::epsilon();
 }
-/// The power of two that brings a number near 1. Its inverse is one, too.
+
+/// The power of two that brings a small number near 1. Its inverse is one, too.
+template <class R>
+R Enlargement(R size) {
+  constexpr int kMost = std::numeric_limits<R>::max_exponent - 2;
+  return std::ldexp(R(1), std::min(-std::ilogb(size), kMost));
+}
+
+/// The power of two for a column of that size. A large one is made no smaller than it has to be,
+/// for that may flush its small elements.
 template <class R>
 R Equalizer(R size) {
-  constexpr int kMost = std::numeric_limits<R>::max_exponent - 2;
-  return std::ldexp(R(1), std::clamp(-std::ilogb(size), -kMost, kMost));
+  if (size == 0 || !std::isfinite(size)) return 1;
+  if (size < std::ldexp(R(1), -kModerate<R>)) return Enlargement(size);
+  if (size < std::ldexp(R(2), kModerate<R>)) return 1;
+  return std::ldexp(R(1), kModerate<R> - std::ilogb(size));
 }
 
 }  // namespace
@@ -78,11 +92,12 @@ class PanelShare {
   /// Multiplies a column that is very large or very small by a power of two: that changes nothing
   /// but the size of its part of R.
   void Equalize(int j, int columns, R size) {
-    if (IsModerate(size) || size == 0 || !std::isfinite(size)) return;
+    const R factor = Equalizer(size);
+    if (factor == 1) return;
     if (!isEqualized_) std::fill_n(scales_, columns, T(1));
     isEqualized_ = true;
-    scales_[j] = 1 / Equalizer(size);
-    rows_.Multiply(0, j, Equalizer(size));
+    scales_[j] = 1 / factor;
+    rows_.Multiply(0, j, factor);
   }
 
   void Finish(int columns, int reflectors) const {
@@ -122,11 +137,17 @@ class PanelShare {
     const T* const row = message + kLeafRoom;
     const R largest = std::real(message[kMessage - 1]);
     const bool isReflected = largest != 0 || std::imag(row[i]) != 0;
-    if (isReflected && enlargement_ == 1 && IsTiny(std::real(message[i]) + std::norm(row[i]))) {
-      enlargement_ = Equalizer(largest + Abs1(row[i]));
-      rows_.Multiply(first + i, first + i, enlargement_);
-      reflector_ = {reflector_.beta, 1, {}};
-      return false;
+    // The products are those with x, not with v = x / (alpha - beta). Where x is the smaller one,
+    // they may underflow though those with v don't.
+    if (isReflected && enlargement_ == 1 && std::any_of(message, message + count, IsTiny<T>)) {
+      const R squares = std::real(message[i]);
+      const R size = (IsTiny(squares) ? largest : std::sqrt(squares)) + Abs1(row[i]);
+      if (size < 1) {
+        enlargement_ = Enlargement(size);
+        rows_.Multiply(first + i, first + i, enlargement_);
+        reflector_ = {reflector_.beta, 1, {}};
+        return false;
+      }
     }
     tau = leaf_.MakeReflector(i, count, isReflected, message, row, reflector_);
     reflector_.beta /= enlargement_;
@@ -140,39 +161,6 @@ class PanelShare {
       kPasses<T>[count - 1][count](reflector_, first + count - rows.begin, {0, rows.Count()},
                                    rows.At(first), rows.ld, nullptr);
     });
-  }
-
-  // ---- all columns of a leaf at once ---------------------------------------------------------
-
-  static constexpr int kLeafSums = sizeof(LeafSums<T>) / sizeof(T);
-
-  /// What they follow from.
-  void MultiplyLeaf(int first, int count, T* message) const {
-    constexpr int kProducts = kLeafWidth * kLeafRoom;
-    rows_.AddUp(first + count, kProducts, message, [&](const RowPiece<T>& rows, T* sums) {
-      std::fill_n(sums, kProducts, T(0));
-      kMultiplyLeaf<T>[count - 1](first + count - 1 - rows.begin, rows.Count(), rows.At(first),
-                                  rows.ld, reinterpret_cast<T(*)[kLeafRoom]>(sums));
-    });
-    std::fill_n(message + kProducts, kProducts, T(0));
-    if (hasR_) {
-      ForSquare(first, count,
-                [&](int i, int j, T& x) { message[kProducts + i * kLeafRoom + j] = x; });
-    }
-  }
-
-  /// Returns false, with nothing done, if they have to be factored one by one.
-  bool ReflectLeaf(int first, int count, const T* message, T* tau) {
-    LeafSums<T> sums;
-    std::copy_n(message, kLeafSums, &sums.products[0][0]);
-    LeafReflectors<T> reflectors;
-    if (!leaf_.MakeReflectors(count, sums, reflectors, tau)) return false;
-    rows_.ForPieces(first + count, [&](const RowPiece<T>& rows) {
-      kReflectLeaf<T>[count - 1](reflectors, first + count - 1 - rows.begin, rows.Count(),
-                                 rows.At(first), rows.ld);
-    });
-    if (hasR_) ForSquare(first, count, [&](int i, int j, T& x) { x = sums.square[i][j]; });
-    return true;
   }
 
   // ---- the columns C behind a leaf -----------------------------------------------------------
@@ -200,13 +188,6 @@ class PanelShare {
   }
 
  private:
-  template <class Work>
-  void ForSquare(int first, int count, Work work) const {
-    for (int j = 0; j < count; ++j) {
-      for (int i = 0; i < count; ++i) work(i, j, *rows_.At(first + i, first + j));
-    }
-  }
-
   static std::int64_t RoomForV(std::int64_t rows) {
     return kLeafWidth * std::min<std::int64_t>(RoundUp(rows, kElements<T>), kPlaces * kRowsAtOnce);
   }
@@ -291,7 +272,7 @@ void SharedPanel<T>::Begin(int share, const View<T>& rows, std::int64_t first) c
   const View<T> a = {rows.data - first, rows.rows, rows.columns, rows.ld};
   new (&At(share)) PanelShare<T>(a, {first, first + rows.rows}, rows_, share == 0, room);
   for (int j = 0; j < columns_; ++j) Part(share, round_)[j] = At(share).LargestPart(j);
-  if (share == 0) std::fill_n(marks_, 2 * columns_, T(0));
+  if (share == 0) std::fill_n(marks_, columns_, T(0));
 }
 
 template <class T>
@@ -301,7 +282,7 @@ void SharedPanel<T>::FactorBySteps(Steps&& next) {
   round_ ^= 1;
   Together(next, [&](int share) {
     EqualizeColumns(share);
-    BeginLeaf(share, 0, IsFactoredAtOnce(0));
+    BeginLeaf(share, 0);
   });
   for (int first = 0; first < reflectors_; first += Leaf<T>::kWidth) {
     FactorLeaf(next, first);
@@ -325,29 +306,21 @@ void SharedPanel<T>::Together(Steps& next, const Work& work) {
   round_ ^= 1;
 }
 
-/// Makes the products that all reflectors follow from, or only the first one.
+/// Makes the products that the first reflector follows from.
 template <class T>
-void SharedPanel<T>::BeginLeaf(int share, int first, bool isAtOnce) const {
+void SharedPanel<T>::BeginLeaf(int share, int first) const {
   if (first >= reflectors_) return;
   PanelShare<T>& its = At(share);
   const int count = WidthOfLeaf(first);
   its.BeginLeaf(first + count < columns_);
-  if (isAtOnce) {
-    its.MultiplyLeaf(first, count, Part(share, round_));
-  } else {
-    its.Pass(first, count, 0, Part(share, round_));
-  }
+  its.Pass(first, count, 0, Part(share, round_));
 }
 
-/// At once, or column by column: then one pass over all of them applies a reflector and gives what
-/// the next one follows from.
+/// One pass over all columns applies a reflector and gives what the next one follows from. Products
+/// are made anew each time: updated ones would keep the errors of a column's former size.
 template <class T>
 template <class Steps>
 void SharedPanel<T>::FactorLeaf(Steps& next, int first) {
-  if (IsFactoredAtOnce(first)) {
-    Together(next, [&](int share) { PassAtOnce(share, first); });
-    if (MarkOfLeaf(first) == T(0)) return;
-  }
   for (int i = 1; i <= WidthOfLeaf(first); ++i) {
     const auto pass = [&](int share) { PassOverLeaf(share, first, i); };
     Together(next, pass);
@@ -355,21 +328,8 @@ void SharedPanel<T>::FactorLeaf(Steps& next, int first) {
   }
 }
 
-template <class T>
-void SharedPanel<T>::PassAtOnce(int share, int first) const {
-  PanelShare<T>& its = At(share);
-  const int count = WidthOfLeaf(first);
-  T tau[Leaf<T>::kWidth];
-  if (its.ReflectLeaf(first, count, Totals(share, PanelShare<T>::kLeafSums), tau)) {
-    if (share == 0) std::copy_n(tau, count, tau_ + first);
-    FinishLeaf(share, first);
-  } else {
-    if (share == 0) MarkOfLeaf(first) = 1;
-    BeginLeaf(share, first, false);
-  }
-}
-
-/// Applies the reflector of column i - 1, and prepares that of column i.
+/// Applies the reflector of column i - 1, and prepares that of column i. After the last one, V is
+/// multiplied with the columns behind it.
 template <class T>
 [[gnu::flatten]] void SharedPanel<T>::PassOverLeaf(int share, int first, int i) const {
   PanelShare<T>& its = At(share);
@@ -384,14 +344,7 @@ template <class T>
   if (share == 0) tau_[first + i - 1] = tau;
   if (i < count) return its.Pass(first, count, i, Part(share, round_));
   its.FinishLeaf(first, count);
-  FinishLeaf(share, first);
-}
-
-/// Multiplies V with the columns behind it.
-template <class T>
-void SharedPanel<T>::FinishLeaf(int share, int first) const {
-  PanelShare<T>& its = At(share);
-  const int count = WidthOfLeaf(first), end = first + count;
+  const int end = first + count;
   if (end < columns_) its.Multiply(first, count, ColumnsFrom(end), Part(share, round_));
 }
 
@@ -410,7 +363,7 @@ void SharedPanel<T>::ApplyToRight(Steps& next, int first) {
       const Range columns = ColumnsFrom(j);
       const T* const w = Totals(share, columns.Count() * Leaf<T>::kRoom);
       At(share).Subtract(first, count, columns, w);
-      if (columns.end == columns_) BeginLeaf(share, end, IsFactoredAtOnce(end));
+      if (columns.end == columns_) BeginLeaf(share, end);
     });
   }
 }
@@ -418,14 +371,6 @@ void SharedPanel<T>::ApplyToRight(Steps& next, int first) {
 template <class T>
 int SharedPanel<T>::WidthOfLeaf(int first) const {
   return std::min(Leaf<T>::kWidth, reflectors_ - first);
-}
-
-/// On few rows, fewer passes don't make up for what is done between them. They do so earlier where
-/// threads wait for each other after each.
-template <class T>
-bool SharedPanel<T>::IsFactoredAtOnce(int first) const {
-  const int many = shares_ == 1 ? 4096 / sizeof(T) : 128;
-  return WidthOfLeaf(first) > 1 && rows_ - first >= many;
 }
 
 /// The next ones that a leaf is applied to.
@@ -482,7 +427,7 @@ int SharesOfRows(std::int64_t rows, int columns, int most) {
 /// In one function, the compiler sees that there is only one share.
 template <class T>
 [[gnu::flatten]] void FactorColumns(const View<T>& a, int reflectors, T* tau, T* room) {
-  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, room, room + 2 * a.columns);
+  SharedPanel<T> panel(1, a.rows, a.columns, reflectors, tau, room, room + a.columns);
   panel.Begin(0, a, 0);
   panel.FactorAlone();
 }

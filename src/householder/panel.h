@@ -33,7 +33,7 @@ class SharedPanel {
   /// The elements of work memory that it takes.
   static std::int64_t Room(std::int64_t rows, int columns, int shares);
 
-  /// `marks` are 2 * `columns` numbers that nothing else may use until all members have left.
+  /// `marks` are `columns` numbers that nothing else may use until all members have left.
   SharedPanel(int shares, std::int64_t rows, int columns, int reflectors, T* tau, T* marks,
               T* room);
 
@@ -56,10 +56,8 @@ class SharedPanel {
   template <class Steps, class Work>
   void Together(Steps& next, const Work& work);
 
-  void BeginLeaf(int share, int first, bool isAtOnce) const;
-  void PassAtOnce(int share, int first) const;
+  void BeginLeaf(int share, int first) const;
   void PassOverLeaf(int share, int first, int i) const;
-  void FinishLeaf(int share, int first) const;
   void EqualizeColumns(int share) const;
 
   PanelShare<T>& At(int share) const;
@@ -67,15 +65,13 @@ class SharedPanel {
   const T* Totals(int share, int count) const;
   Range ColumnsFrom(int j) const;
   int WidthOfLeaf(int first) const;
-  bool IsFactoredAtOnce(int first) const;
-  T& MarkOfLeaf(int first) const { return marks_[columns_ + first]; }
 
   const int shares_;
   const std::int64_t rows_;
   const int columns_;
   const int reflectors_;
   T* const tau_;
-  T* const marks_;
+  T* const marks_;  ///< not 0 for the columns that take a second pass
   T* const room_;
   int round_ = 0;  ///< which of the parts are written; the others are read
 };
@@ -85,7 +81,7 @@ template <class T>
 void FactorColumns(const View<T>& a, int reflectors, T* tau, T* room);
 template <class T>
 std::int64_t RoomAlone(std::int64_t rows, int columns) {
-  return SharedPanel<T>::Room(rows, columns, 1) + 2 * columns;
+  return SharedPanel<T>::Room(rows, columns, 1) + columns;
 }
 
 /// Factors a panel, of no more columns than rows, in the same way, and makes Q = H(1) H(2) ... =

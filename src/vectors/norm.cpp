@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "vectors/simd.h"
 #include "vectors/vector.h"
@@ -51,29 +52,33 @@ double SumOfBlocks(std::int64_t blocks, const R* x) {
   return sum[0] + sum[1];
 }
 
-/// Many blocks are added up in halves: in a long sum of like terms, all rounding errors have the
-/// same sign.
-template <class R>
-double SumInHalves(std::int64_t blocks, const R* x) {
-  constexpr int kFew = 16;
-  if (blocks <= kFew) return SumOfBlocks(blocks, x);
-  const std::int64_t half = blocks / 2;
-  return SumInHalves(half, x) + SumInHalves(blocks - half, x + half * kBlock);
+/// Adds up sumOf(first, count) for pieces of at most `few` terms, in halves: in a long sum of like
+/// terms, all rounding errors have the same sign.
+template <class SumOf>
+auto SumInHalves(std::int64_t first, std::int64_t count, int few, const SumOf& sumOf) {
+  if (count <= few) return sumOf(first, count);
+  const std::int64_t half = count / 2;
+  return SumInHalves(first, half, few, sumOf) + SumInHalves(first + half, count - half, few, sumOf);
 }
+
+/// So many terms are added one after the other.
+constexpr int kFew = 16;
 
 /// From the first value on, wherever it stands: so equal vectors have equal norms.
 template <class R>
 double SumOfContiguousSquares(std::int64_t n, const R* x) {
   const std::int64_t blocks = n / kBlock;
-  double sum = blocks > 0 ? SumInHalves(blocks, x) : 0;
+  const auto sumOf = [x](std::int64_t first, std::int64_t count) {
+    return SumOfBlocks(count, x + first * kBlock);
+  };
+  double sum = blocks > 0 ? SumInHalves(0, blocks, kFew, sumOf) : 0;
   for (std::int64_t i = blocks * kBlock; i < n; ++i) sum += double{x[i]} * double{x[i]};
   return sum;
 }
 
-/// The plain sum of the squares of n real numbers. Those of doubles may overflow.
+/// In four independent sums.
 template <class R>
-double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
-  if (increment == 1) return SumOfContiguousSquares(n, x);
+double SumOfStridedSquares(std::int64_t n, const R* x, std::int64_t increment) {
   double sums[4] = {};
   const auto add = [&](std::int64_t i, int to) {
     const double value = x[i * increment];
@@ -85,10 +90,32 @@ double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
   return SumInPairs<4>(sums);
 }
 
-/// The norm as scale sqrt(squares), where scale is the largest size so far: nothing overflows on
-/// the way.
+/// The plain sum of the squares of n real numbers. Those of doubles may overflow.
 template <class R>
-R ScaledNorm(std::int64_t n, const R* x, std::int64_t increment) {
+double SumOfSquares(std::int64_t n, const R* x, std::int64_t increment) {
+  if (increment == 1) return SumOfContiguousSquares(n, x);
+  return SumInHalves(0, n, 4 * kFew, [=](std::int64_t first, std::int64_t count) {
+    return SumOfStridedSquares(count, x + first * increment, increment);
+  });
+}
+
+/// A sum of squares as scale^2 squares, where scale is the largest size: nothing overflows.
+template <class R>
+struct ScaledSum {
+  R scale;
+  R squares;
+
+  R Root() const { return scale * std::sqrt(squares); }
+
+  friend ScaledSum operator+(ScaledSum larger, ScaledSum smaller) {
+    if (larger.scale < smaller.scale) std::swap(larger, smaller);
+    const R ratio = larger.scale == 0 ? 0 : smaller.scale / larger.scale;
+    return {larger.scale, Fma(ratio, ratio * smaller.squares, larger.squares)};
+  }
+};
+
+template <class R>
+ScaledSum<R> ScaledSumOfFew(std::int64_t n, const R* x, std::int64_t increment) {
   R scale = 0;
   R squares = 1;
   R inverse = 0;  // 1 / scale, or 0 where that might overflow
@@ -106,12 +133,22 @@ R ScaledNorm(std::int64_t n, const R* x, std::int64_t increment) {
       squares = Fma(ratio, ratio, squares);
     }
   }
-  return scale * std::sqrt(squares);
+  return {scale, squares};
 }
 
-/// Whether no square overflowed or vanished on the way to the sum. Those of singles never do.
+/// The norm is the root of this.
+template <class R>
+ScaledSum<R> ScaledNorm(std::int64_t n, const R* x, std::int64_t increment) {
+  return SumInHalves(0, n, kFew, [=](std::int64_t first, std::int64_t count) {
+    return ScaledSumOfFew(count, x + first * increment, increment);
+  });
+}
+
+/// Whether no square overflowed, and what subnormal ones have lost is nothing beside the sum. Those
+/// of singles do neither.
 bool IsSafe(double sum) {
-  return sum > std::numeric_limits<double>::min() && sum < std::numeric_limits<double>::max();
+  using Limits = std::numeric_limits<double>;
+  return sum > Limits::min() / Limits::epsilon() && sum < Limits::max();
 }
 
 }  // namespace
@@ -129,14 +166,13 @@ Real<T> VectorNorm2(const int* n, const T* x, const int* incx) {
     const std::int64_t reals = kIsComplex<T> ? 2 * count : count;
     if (reals == 1) return std::abs(*parts);
     const double sum = SumOfSquares(reals, parts, increment);
-    return IsSafe(sum) ? std::sqrt(sum) : ScaledNorm(reals, parts, increment);
+    return IsSafe(sum) ? std::sqrt(sum) : ScaledNorm(reals, parts, increment).Root();
   }
   const double sum =
       SumOfSquares(count, parts, 2 * increment) + SumOfSquares(count, parts + 1, 2 * increment);
   if (IsSafe(sum)) return std::sqrt(sum);
-  const R norms[] = {ScaledNorm(count, parts, 2 * increment),
-                     ScaledNorm(count, parts + 1, 2 * increment)};
-  return ScaledNorm(2, norms, 1);
+  return (ScaledNorm(count, parts, 2 * increment) + ScaledNorm(count, parts + 1, 2 * increment))
+      .Root();
 }
 
 #define QLAPACK_DEFINE(letter, T) template Real<T> VectorNorm2(const int*, const T*, const int*);

@@ -44,7 +44,7 @@ class TallFactorization {
     for (int first = 0; first < a_.columns; first += width_) {
       const Panel its = PanelAt(first);
       SharedPanel<T> panel(its.shares, a_.rows - first, its.columns, its.columns, its.tau,
-                           room_ + at_.marks + 2 * first, room_ + at_.panel);
+                           room_ + at_.marks + first, room_ + at_.panel);
       if (first > 0) next([&](int share) { FinishLast(its, share); });
       next([&](int share) {
         if (share >= its.shares) return;
@@ -79,7 +79,7 @@ class TallFactorization {
           y(couplings + shares * width * width),
           panel(y + width * a.columns),
           marks(panel + SharedPanel<T>::Room(a.rows, width, shares)),
-          end(marks + 2 * a.columns) {}
+          end(marks + a.columns) {}
 
     std::int64_t sizeOfV;   ///< of a panel; that of the one before stays, unless there are only two
     std::int64_t products;  ///< V^H V and V^H C with the rows of each share
@@ -234,7 +234,7 @@ template <class T>
 class FactorizationInPlace {
  public:
   static std::int64_t Room(const View<T>& a, bool isBackward, int shares) {
-    return 2 * a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward) +
+    return a.columns + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward) +
            (isBackward ? ColumnCopy<T>::Room(RowsOfCopy(a), a.columns) : 0);
   }
 
@@ -246,7 +246,7 @@ class FactorizationInPlace {
         shares_(shares),
         copied_(isBackward ? RowsOfCopy(a) : 0),
         marks_(room),
-        panel_(room + 2 * a.columns),
+        panel_(room + a.columns),
         copy_(a.Block(a.rows - copied_, 0, copied_, a.columns), isBackward,
               panel_ + SharedPanel<T>::Room(a.rows, a.columns, shares + isBackward)) {}
 
