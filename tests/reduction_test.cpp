@@ -11,6 +11,7 @@
 #include "qlapack.h"
 #include "support/blas.h"
 #include "support/eigenpairs.h"
+#include "support/graded_spectrum.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -163,6 +164,42 @@ TYPED_TEST(Reduction, ScalesWithTheMatrixWithoutOverflow) {
       EXPECT_EQ(result.tau, expected.tau);
       for (std::size_t i = 0; i < result.d.size(); ++i) {
         EXPECT_EQ(result.d[i], expected.d[i] * scale);
+      }
+    }
+  }
+}
+
+/// The largest rows are at both ends, so large and small elements meet in each step. That costs the
+/// reference 1e10 units, and a matrix that doesn't stay Hermitian 1e14: singles have too few
+/// digits.
+TYPED_TEST(Reduction, KeepsTheSmallEigenvaluesOfGradedMatrices) {
+  using T = TypeParam;
+  if (std::is_same_v<Real<T>, float>) return;
+  const int n = 56;
+  std::vector<int> grades(n);
+  for (int i = 0; i < n; ++i) grades[i] = -std::min(i, n - 1 - i);
+  for (const Triangle triangle : kTriangles) {
+    const TestMatrix<T> a = Stored(triangle, GradedDefinite<T>(grades));
+    for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, n, 0}, {1, 8, 16, 32, 0}, {3, 8, 16, 0, 0}}) {
+      const Result<T> x = ReduceBy(triangle, a, plan);
+      EXPECT_LE(ErrorOfDeterminant(x.d, x.e, grades), 1e12)
+          << char(triangle) << ", " << plan.orderAlone << " columns alone";
+    }
+  }
+}
+
+/// The elements go over five eighths of the range of the type.
+TYPED_TEST(Reduction, KeepsSmallElementsBesideHugeOnes) {
+  using T = TypeParam;
+  const int most = std::numeric_limits<Real<T>>::max_exponent * 5 / 16;
+  for (const Triangle triangle : kTriangles) {
+    for (const int n : {2, 20}) {
+      const int first = triangle == Triangle::Lower ? most : -most;
+      const std::vector<int> grades = Grades(n, first, -first);
+      for (const SytrdPlan& plan : {SytrdPlan{1, 8, 16, n, 0}, {3, 8, 16, 0, 0}}) {
+        const Result<T> x = ReduceBy(triangle, Stored(triangle, GradedDefinite<T>(grades)), plan);
+        EXPECT_LE(ErrorOfDeterminant(x.d, x.e, grades), 1000)
+            << char(triangle) << ", n = " << n << ", " << plan.threads << " threads";
       }
     }
   }

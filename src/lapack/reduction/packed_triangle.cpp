@@ -30,6 +30,35 @@ void SubtractRows(const T* l, std::int64_t lStep,
   });
 }
 
+/// v f + w g, for a square on the diagonal. Nothing is fused, so an element and its mirror image
+/// get the same roundings. Else the square would stop being Hermitian, by errors that may be far
+/// larger than the small eigenvalues of a graded matrix.
+template <class T>
+Wide<Real<T>> SymmetricSum(Wide<Real<T>> v, T f, Wide<Real<T>> w, T g) {
+  const auto times = [](Wide<Real<T>> x, T factor) {
+    Wide<Real<T>> product = x * std::real(factor);
+    if constexpr (kIsComplex<T>) product += TimesI<Real<T>>(x) * factor.imag();
+    return product;
+  };
+  return times(v, f) + times(w, g);
+}
+
+/// SubtractRows for a vector of rows of such a square.
+template <int Columns, class T>
+void SubtractRowsOfSquare(const T* l, const T (&factors)[PackedVectors<T>::kMost][Columns],
+                          int depth, T* a) {
+  Wide<Real<T>> sums[Columns] = {};
+  for (int k = 0; k < depth; k += 2) {
+    const auto v = LoadElements(l + k * kElements<T>), w = LoadElements(l + (k + 1) * kElements<T>);
+    Unroll<Columns>(
+        [&](auto j) { sums[j] += SymmetricSum(v, factors[k][j], w, factors[k + 1][j]); });
+  }
+  Unroll<Columns>([&](auto j) {
+    T* const to = a + j * kElements<T>;
+    StoreElements(to, LoadElements(to) - sums[j]);
+  });
+}
+
 /// Leaves the elements as they are, and has those that come next in memory fetched: each cache line
 /// once.
 template <class T>
@@ -72,6 +101,23 @@ class RankTwoChange {
   const T* const v_;
   const T* const w_;
   const ColumnFactors<T, Columns> ofV_, ofW_;
+};
+
+/// The same for their rows in the square on the diagonal.
+template <class T>
+struct RankTwoChangeOfSquare {
+  auto ForRows(std::int64_t i) const {
+    return [this, ofV = LoadElements(v + i), ofW = LoadElements(w + i)](T* at, auto j) {
+      const auto elements =
+          LoadElements(at) - SymmetricSum(ofV, Conj(w[column + j]), ofW, Conj(v[column + j]));
+      StoreElements(at, elements);
+      return elements;
+    };
+  }
+
+  const T* v;
+  const T* w;
+  std::int64_t column;
 };
 
 }  // namespace
@@ -168,15 +214,15 @@ void PackedTriangle<T>::SubtractAndMultiply(std::int64_t order, const T* v, cons
     const std::int64_t square = SquareOf(begin);
     for (int j = 0; j < kColumns && begin + j < order; j += kAtOnce) {
       T* const panel = Panel(begin).Rows(0, j);
-      const RankTwoChange<T, kAtOnce> change(v, w, begin + j);
       const ColumnFactors<T, kAtOnce> factors(x + begin + j);
       if (square > 0) {
+        const RankTwoChange<T, kAtOnce> change(v, w, begin + j);
         DotProducts<T, kAtOnce> products;
         AddProductOfRows({0, square}, panel, kStrides, factors, change, x, y, products);
         products.AddTo(z + begin + j);
       }
       AddProductOfRows({square, square + kLastRows}, panel + square * kColumns, kStrides, factors,
-                       change, x, y);
+                       RankTwoChangeOfSquare<T>{v, w, begin + j}, x, y);
     }
   }
 }
@@ -198,12 +244,16 @@ void PackedTriangle<T>::Subtract(std::int64_t order, const PackedVectors<T>& vec
       }
       T* const panel = Panel(begin).data;
       const std::int64_t step = vectors.count * kElements<T>;
+      const std::int64_t endAbove = std::min(end, SquareOf(begin));
       std::int64_t i = block;
-      for (; i + kTile <= end; i += kTile) {
+      for (; i + kTile <= endAbove; i += kTile) {
         SubtractRows<kVectors>(vectors.Rows(i, 0), step, factors, depth, panel + i * kColumns);
       }
-      for (; i < end; i += kElements<T>) {
+      for (; i < endAbove; i += kElements<T>) {
         SubtractRows<1>(vectors.Rows(i, 0), step, factors, depth, panel + i * kColumns);
+      }
+      for (; i < end; i += kElements<T>) {
+        SubtractRowsOfSquare(vectors.Rows(i, 0), factors, depth, panel + i * kColumns);
       }
     });
   }

@@ -106,7 +106,7 @@ class PackedTriangle {
   // A panel is packed like vectors: a few rows of its first column, of its second, and so on. Each
   // element above the diagonal counts twice in a product, for its row and for its column. The last
   // rows make up a square with those of neighbouring panels. Both triangles of it are there, and
-  // its elements count for their rows alone: so there is nothing special about the diagonal.
+  // its elements count for their rows alone: so a product needn't care about the diagonal.
   static constexpr int kColumns = 8 / kParts<T>;
   static constexpr int kLastRows = std::max(kColumns, kElements<T>);
 

@@ -32,15 +32,21 @@ struct TridiagonalForm {
   }
 };
 
-/// What 1 has to stand for, so that no square of a number overflows where `largest` is the largest
-/// one of a matrix. It is a power of 2, and 1 but for extreme matrices.
+/// What 1 has to stand for, so that no sum of squares overflows where `largest` is the largest
+/// number of a matrix. It is a power of 2, and 1 but for extreme matrices. A large one is scaled no
+/// further than that needs: its small elements would vanish.
 template <class R>
 R UnitFor(R largest) {
   using Limits = std::numeric_limits<R>;
-  constexpr R kExtreme = std::is_same_v<R, float> ? 0x1p32 : 0x1p256;
-  const bool isUsual = largest > 1 / kExtreme && largest < kExtreme;
-  if (isUsual || !(largest > 0 && largest <= Limits::max())) return 1;
-  return std::ldexp(R(1), std::max(std::ilogb(largest), Limits::min_exponent));
+  constexpr R kLarge = std::is_same_v<R, float> ? 0x1p44 : 0x1p490;
+  constexpr R kTiny = std::is_same_v<R, float> ? 0x1p-32 : 0x1p-256;
+  if (largest > kLarge && largest <= Limits::max()) {
+    return std::ldexp(R(1), std::ilogb(largest / kLarge));
+  }
+  if (largest > 0 && largest < kTiny) {
+    return std::ldexp(R(1), std::max(std::ilogb(largest), Limits::min_exponent));
+  }
+  return 1;
 }
 
 }  // namespace qlapack

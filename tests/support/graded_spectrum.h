@@ -1,0 +1,54 @@
+// Graded Hermitian matrices, and how good their small eigenvalues are.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "support/hard_matrices.h"
+
+namespace qlapack {
+
+/// D M D with D = 2^grades and M = I + u u^H / 10, where all elements of u are of size 1. Its
+/// elements determine all of its eigenvalues to their last digits, however small they are.
+template <class T>
+TestMatrix<T> GradedDefinite(const std::vector<int>& grades) {
+  const int n = grades.size();
+  TestMatrix<T> m(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      m(i, j) = Real<T>(0.1 + (i == j));
+      if constexpr (kIsComplex<T>) m(i, j) *= T(std::polar(1.0, 1.0 * (i - j)));
+    }
+  }
+  return Graded(m, grades, grades);
+}
+
+/// The product of the eigenvalues shows the relative error of each: how far it is from the
+/// determinant of that matrix, in units of rounding.
+template <class R>
+double ErrorOfDeterminant(const std::vector<R>& values, std::vector<int> grades) {
+  std::sort(grades.begin(), grades.end());
+  double ratio = 1 / (1 + grades.size() / 10.0);
+  for (std::size_t i = 0; i < grades.size(); ++i) {
+    ratio *= std::ldexp(double{values[i]}, -2 * grades[i]);
+  }
+  return std::abs(ratio - 1) / std::numeric_limits<R>::epsilon();
+}
+
+/// The same for the eigenvalues of a tridiagonal matrix. Their product is that of its pivots.
+template <class R>
+double ErrorOfDeterminant(const std::vector<R>& d, const std::vector<R>& e,
+                          const std::vector<int>& grades) {
+  std::vector<R> pivots(d.size());
+  long double pivot = 1;
+  for (std::size_t i = 0; i < d.size(); ++i) {
+    pivot = i == 0 ? d[0] : d[i] - e[i - 1] / pivot * e[i - 1];
+    pivots[i] = pivot;
+  }
+  std::sort(pivots.begin(), pivots.end());
+  return ErrorOfDeterminant(pivots, grades);
+}
+
+}  // namespace qlapack
