@@ -111,7 +111,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
         lapack::Potrf(Triangle::Lower, m.n, m.a.data(), m.n);
       },
       [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(MatrixKind::Hermitian, ViewOf(m).Adjoint(), TilesOf(m, plan));
+        InvertCholeskyByTiles(ViewOf(m).Adjoint(), TilesOf(m, plan));
       }}},
     {"getrf",
      {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
@@ -124,9 +124,7 @@ const std::map<std::string, Tunable<T>> kTunables = {
     {"getri",
      {{kBlockSize, kWindow},
       [](Matrix<T>& m) { lapack::Getrf(m.n, m.n, m.a.data(), m.n, m.pivots.data()); },
-      [](Matrix<T>& m, const Plan& plan) {
-        InvertByTiles(MatrixKind::General, ViewOf(m), TilesOf(m, plan));
-      }}},
+      [](Matrix<T>& m, const Plan& plan) { InvertLuByTiles(ViewOf(m), TilesOf(m, plan)); }}},
     {"geqrf",
      {{kBlockSize, kWindow},
       [](Matrix<T>&) {},

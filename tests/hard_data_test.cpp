@@ -154,12 +154,11 @@ TYPED_TEST(HardData, HasCholeskyFactorsAndSolutions) {
 }
 
 /// Where an exact solution exists, QR finds one that is as good, whatever the columns are.
-/// Of orders that are inverted as one block. The errors of two triangles meet here, so some are
-/// larger than others; but a triangle inverted in the wrong order gives millions of units.
+/// The errors of two triangles meet here, so some are larger than others; but a triangle inverted
+/// in the wrong order gives millions of units.
 TYPED_TEST(HardData, HasInversesOfPositiveDefiniteMatrices) {
   using T = TypeParam;
   ForSomeMatrices([](int n, unsigned seed) {
-    if (n > 130) return;
     const TestMatrix<T> a = HardPositiveDefinite<T>(n, seed);
     for (const char* uplo : {"U", "L"}) {
       TestMatrix<T> x = a, u(n, n, n), adjoint(n, n, n);

@@ -1,8 +1,9 @@
-// The task graph of the inverses, run by plain threads on matrices whose tiles are single numbers.
+// The task graphs of the inverses, run by plain threads on matrices whose tiles are single numbers.
 
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <type_traits>
 #include <vector>
 
 #include "support/threads.h"
@@ -34,104 +35,100 @@ Numbers SomeFactors(int n) {
 
 /// Factors that turn into the inverse of L U, or of U^T U.
 ///
-/// Each task may be held up between making a copy and its other work. It goes on with the number in
-/// the copy, which is wrong if another task has used the same place meanwhile.
+/// Each task may be held up before it reads anything: then it finds wrong numbers if another task
+/// has used their places meanwhile.
+template <class Graph>
 struct TinyInverse {
-  TinyInverse(int n, int window, bool isHermitian)
-      : isHermitian(isHermitian),
-        a(SomeFactors(n)),
-        left(n, window),
-        right(n, window),
-        diagonal(1, window) {}
+  static constexpr bool kIsLu = std::is_same_v<Graph, GetriTaskDag>;
+
+  TinyInverse(int n, int window)
+      : n(n), window(window), a(SomeFactors(n)), ofFactors(n, window), ofInverse(n, window) {}
+
+  /// Element (i, j) as a phase numbers it.
+  double& At(InverseWork work, int i, int j) {
+    if (work == InverseWork::Solve) return a(n - 1 - i, n - 1 - j);
+    return work == InverseWork::Invert && !kIsLu ? a(n - 1 - j, n - 1 - i) : a(i, j);
+  }
 
   void Run(const InverseTask& task) {
-    const auto [work, i, j, k, steps] = task;
-    if (work == InverseWork::Solve) return i == j ? Invert(j) : Solve(i, j);
-    const bool isSum = work == InverseWork::Sum;
-    if (isSum && k == std::min(i, j)) (i < j ? right(j, k) : left(i, k)) = a(i, j);
+    const auto [work, i, j, first, steps] = task;
+    Numbers& copy = work == InverseWork::Multiply ? ofInverse : ofFactors;
     hold();
-    for (int step = k; step < k + steps; ++step) {
-      const double product = left(i, step) * right(j, step);
-      const double before = step == (isSum ? std::min(i, j) : std::max(i, j)) ? 0 : a(i, j);
-      a(i, j) = isSum ? before - product : before + product;
+    for (int row = 0; task.IsCopy() && row <= j; ++row) copy(row, j) = At(work, row, j);
+    double& x = At(work, i, j);
+    for (int k = first; k < first + steps; ++k) {
+      if (work == InverseWork::Multiply) {
+        x = (k == j ? 0 : x) + copy(i, k) * copy(j, k);
+        continue;
+      }
+      const bool isInverted = work == InverseWork::Invert;
+      if (isInverted ? k == i : k == 0 && i < j) x = i == j;
+      if (k < j) x -= At(work, i, k) * copy(k, j);
+      if (k == j && isInverted) x /= copy(j, j);
     }
   }
 
-  void Invert(int k) {
-    diagonal(0, k) = a(k, k);
-    left(k, k) = 1 / a(k, k);
-    right(k, k) = isHermitian ? left(k, k) : 1;
-    hold();
-    a(k, k) = diagonal(0, k);
-  }
-
-  void Solve(int i, int j) {
-    double& copy = i < j ? left(i, j) : right(j, i);
-    copy = i < j ? a(i, j) / diagonal(0, j) : a(i, j);
-    if (isHermitian) right(i, j) = copy;
-    hold();
-    a(i, j) = copy;
-  }
-
-  void RunInOrder(int n) {
-    const auto runBoth = [&](InverseWork work, int i, int j, int k) {
-      Run({work, i, j, k});
-      if (i < j && !isHermitian) Run({work, j, i, k});
-    };
-    for (int k = 0; k < n; ++k) {
-      for (int i = k; i >= 0; --i) runBoth(InverseWork::Solve, i, k, k);
-      for (int i = k; i >= 0; --i) {
-        for (int j = i; j < n; ++j) {
-          runBoth(k < j ? InverseWork::Sum : InverseWork::Product, i, j, k);
+  void RunInOrder() {
+    for (const auto work :
+         {InverseWork::Invert, kIsLu ? InverseWork::Solve : InverseWork::Multiply}) {
+      for (int c = 0; c < n; ++c) {
+        Run({work, c, c, c, 0});
+        for (int i = 0; i < (work == InverseWork::Solve ? n : c + 1); ++i) {
+          if (work == InverseWork::Invert) Run({work, i, c, i, c - i + 1});
+          if (work == InverseWork::Solve) Run({work, i, c, 0, c + 1});
+          for (int j = i; work == InverseWork::Multiply && j <= c; ++j) Run({work, i, j, c, 1});
         }
       }
     }
   }
 
-  const bool isHermitian;
+  void RunOnThreads(int threads) {
+    Graph graph(n, window);
+    OnThreads(threads, [&](int) { WorkOn(graph, [&](const auto& task) { Run(task); }); });
+  }
+
+  const int n;
+  const int window;
   Numbers a;
-  Numbers left;   ///< X(i,k) and L(i,k)
-  Numbers right;  ///< in the order (j, k): W(k,j) and U(k,j)
-  Numbers diagonal;
+  Numbers ofFactors;
+  Numbers ofInverse;
   std::function<void()> hold = [] {};
 };
 
+template <class Graph>
+class InverseGraph : public testing::Test {};
+using Graphs = testing::Types<GetriTaskDag, PotriTaskDag>;
+TYPED_TEST_SUITE(InverseGraph, Graphs);
+
 /// Runs the graph on many sizes, windows and thread counts, each of which has to give what the
 /// tasks give in their natural order.
-TEST(InverseTaskDag, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
-  for (const bool isHermitian : {false, true}) {
-    for (const int blocks : {1, 2, 3, 7, 16}) {
-      TinyInverse expected(blocks, blocks, isHermitian);
-      expected.RunInOrder(blocks);
-      for (const int window : {1, 2, 3, 5, 20}) {
-        for (const int threads : {1, 2, 3, 5, 8}) {
-          InverseTaskDag graph(blocks, window, isHermitian);
-          TinyInverse matrix(blocks, window, isHermitian);
-          OnThreads(threads,
-                    [&](int) { WorkOn(graph, [&](const auto& task) { matrix.Run(task); }); });
-          ASSERT_EQ(matrix.a, expected.a)
-              << blocks << " blocks, window " << window << ", " << threads << " threads";
-        }
+TYPED_TEST(InverseGraph, OrdersTheTasksForAnyWindowAndNumberOfThreads) {
+  for (const int blocks : {1, 2, 3, 7, 16}) {
+    TinyInverse<TypeParam> expected(blocks, blocks);
+    expected.RunInOrder();
+    for (const int window : {1, 2, 3, 5, 20}) {
+      for (const int threads : {1, 2, 3, 5, 8}) {
+        TinyInverse<TypeParam> matrix(blocks, window);
+        matrix.RunOnThreads(threads);
+        ASSERT_EQ(matrix.a, expected.a)
+            << blocks << " blocks, window " << window << ", " << threads << " threads";
       }
     }
   }
 }
 
 /// Lets the other threads go on as far as they can while one is held up in a task.
-TEST(InverseTaskDag, KeepsWhatASlowTaskNeeds) {
+TYPED_TEST(InverseGraph, KeepsWhatASlowTaskNeeds) {
   const int blocks = 6;
-  for (const bool isHermitian : {false, true}) {
-    TinyInverse expected(blocks, blocks, isHermitian);
-    expected.RunInOrder(blocks);
-    for (const int window : {1, 2, 3}) {
-      HoldEachTaskOnce([&](const auto& hold) {
-        InverseTaskDag graph(blocks, window, isHermitian);
-        TinyInverse matrix(blocks, window, isHermitian);
-        matrix.hold = hold;
-        OnThreads(3, [&](int) { WorkOn(graph, [&](const auto& task) { matrix.Run(task); }); });
-        EXPECT_EQ(matrix.a, expected.a) << "window " << window;
-      });
-    }
+  TinyInverse<TypeParam> expected(blocks, blocks);
+  expected.RunInOrder();
+  for (const int window : {1, 2, 3, 6}) {
+    HoldEachTaskOnce([&](const auto& hold) {
+      TinyInverse<TypeParam> matrix(blocks, window);
+      matrix.hold = hold;
+      matrix.RunOnThreads(3);
+      EXPECT_EQ(matrix.a, expected.a) << "window " << window;
+    });
   }
 }
 

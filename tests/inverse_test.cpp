@@ -6,6 +6,8 @@
 #include <numeric>
 
 #include "frame/reference.h"
+#include "lapack/cholesky/compact.h"
+#include "lapack/cholesky/potri_tuning.h"
 #include "lapack/lu/getri_workspace.h"
 #include "qlapack.h"
 #include "support/blas.h"
@@ -52,6 +54,12 @@ double InverseError(const TestMatrix<T>& a, const TestMatrix<T>& inverse) {
 
 constexpr double kRounding = 10;
 
+/// As ill-conditioned as its Cholesky factor bears.
+template <class T>
+TestMatrix<T> NearlySingularKernel(int n) {
+  return KernelMatrix<T>(n, 0.1, sizeof(Real<T>) == 4 ? 1e-3 : 1e-10);
+}
+
 // ---- ?POTRI ----------------------------------------------------------------------------------
 
 /// A positive definite matrix, and its factor in one triangle with NaN around it. There is a column
@@ -76,7 +84,7 @@ struct CholeskyCase {
     return i < a.rows && (triangle == Triangle::Upper ? i <= j : i >= j);
   }
 
-  void Check() const {
+  void Check(double most = kRounding) const {
     const int n = a.rows;
     TestMatrix<T> x = factor;
     int info = 99;
@@ -93,7 +101,7 @@ struct CholeskyCase {
         }
       }
     }
-    EXPECT_LE(InverseError(a, inverse), kRounding) << char(triangle) << ", n = " << n;
+    EXPECT_LE(InverseError(a, inverse), most) << char(triangle) << ", n = " << n;
   }
 
   Triangle triangle;
@@ -121,6 +129,20 @@ TYPED_TEST(Inverse, PotriInvertsSmallMatricesThatAreNearlySingular) {
   }
 }
 
+/// Of more than one block, each as ill-conditioned as the whole. Only the order of U X = I bears
+/// that: others give indefinite matrices.
+TYPED_TEST(Inverse, PotriInvertsKernelMatrices) {
+  using T = TypeParam;
+  for (const Triangle triangle : {Triangle::Upper, Triangle::Lower}) {
+    const CholeskyCase<T> example(triangle, NearlySingularKernel<T>(kInverseOrder<T> + 70));
+    for (const int threads : {1, 3, 12}) {
+      SCOPED_TRACE(testing::Message() << threads << " threads");
+      const probes::Threads scope(threads);
+      example.Check(0.1);
+    }
+  }
+}
+
 TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
   using T = TypeParam;
   std::vector<int> orders(70);
@@ -134,7 +156,7 @@ TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
       int info = 99;
       fortran::potri_netlib<T>(fortran::Letter(triangle), &n, expected.data.data(), &n, &info, 1);
       const View<T> factor = {x.data.data(), n, n, n, triangle == Triangle::Lower};
-      EXPECT_TRUE(InvertByTiles(MatrixKind::Hermitian, factor, {1, n, 1}));
+      EXPECT_TRUE(InvertCholeskyByTiles(factor, {1, n, 1}));
       EXPECT_LT(Difference(x.data, expected.data), kRounding) << char(triangle) << ", n = " << n;
     }
   }
@@ -144,18 +166,19 @@ TYPED_TEST(Inverse, PotriTakesTilesOfAnyOrder) {
 
 template <class T>
 struct LuCase {
-  explicit LuCase(int n) : a(RandomMatrix<T>(n, n, n + 3)), factors(a), pivots(n) {
-    lapack::Getrf2(n, n, factors.data.data(), factors.ld, pivots.data());
+  explicit LuCase(int n) : LuCase(RandomMatrix<T>(n, n, n + 3)) {}
+  explicit LuCase(const TestMatrix<T>& matrix) : a(matrix), factors(a), pivots(a.rows) {
+    lapack::Getrf2(a.rows, a.rows, factors.data.data(), factors.ld, pivots.data());
   }
 
-  void Check(int lwork) const {
+  void Check(int lwork, double most = kRounding) const {
     const int n = a.rows;
     TestMatrix<T> inverse = factors;
     std::vector<T> work(lwork, 7);
     int info = 99;
     kGetri<T>(&n, inverse.data.data(), &inverse.ld, pivots.data(), work.data(), &lwork, &info);
     EXPECT_EQ(info, 0);
-    EXPECT_LE(InverseError(a, inverse), kRounding) << "n = " << n << ", LWORK = " << lwork;
+    EXPECT_LE(InverseError(a, inverse), most) << "n = " << n << ", LWORK = " << lwork;
     const int query = -1;
     T answer = 0;
     kGetri<T>(&n, nullptr, &inverse.ld, nullptr, &answer, &query, &info);
@@ -179,19 +202,53 @@ TYPED_TEST(Inverse, GetriInvertsWithAnyWorkspace) {
   LuCase<TypeParam>(300).Check(300);
 }
 
+/// That of fourth differences, divided by 3 so that its elements are rounded.
+template <class T>
+TestMatrix<T> DifferenceMatrix(int n) {
+  constexpr double kStencil[] = {6, -4, 1};
+  TestMatrix<T> a(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    for (int i = std::max(j - 2, 0); i <= std::min(j + 2, n - 1); ++i) {
+      a(i, j) = Real<T>(kStencil[std::abs(i - j)] / 3);
+    }
+  }
+  return a;
+}
+
+/// With these the product of U^-1 and L^-1 has ten times the errors of the solution of Y L = U^-1.
+TYPED_TEST(Inverse, GetriInvertsMatricesWithIllConditionedFactors) {
+  using T = TypeParam;
+  const int n = 330;
+  const LuCase<T> differences(DifferenceMatrix<T>(n)), kernel(NearlySingularKernel<T>(n));
+  for (const int threads : {1, 3, 12}) {
+    SCOPED_TRACE(testing::Message() << threads << " threads");
+    const probes::Threads scope(threads);
+    differences.Check(n, 0.01);
+    kernel.Check(n, 0.1);
+  }
+}
+
+/// Puts the inverse of L U in the place of these factors.
+template <class T>
+void InvertWithoutInterchanges(TestMatrix<T>& a) {
+  const int n = a.rows;
+  std::vector<int> pivots(n);
+  std::iota(pivots.begin(), pivots.end(), 1);
+  std::vector<T> work(n);
+  int info = 99;
+  kGetri<T>(&n, a.data.data(), &a.ld, pivots.data(), work.data(), &n, &info);
+  EXPECT_EQ(info, 0);
+}
+
 TYPED_TEST(Inverse, GetriKeepsOverflowToWhereItBelongs) {
   using T = TypeParam;
-  const probes::Threads scope(1);
-  for (const int n : {3, 10, 70}) {
+  const probes::Threads scope(4);
+  for (const int n : {3, 10, 70, 330}) {
     TestMatrix<T> a(n, n, n);
     for (int i = 0; i < n; ++i) a(i, i) = 1;
     const TestMatrix<T> identity = a;
     a(0, 0) = std::numeric_limits<Real<T>>::min() / 8;
-    std::vector<int> pivots(n);
-    std::iota(pivots.begin(), pivots.end(), 1);
-    std::vector<T> work(n);
-    int info = 99;
-    kGetri<T>(&n, a.data.data(), &n, pivots.data(), work.data(), &n, &info);
+    InvertWithoutInterchanges(a);
     EXPECT_FALSE(std::abs(a(0, 0)) < 1);
     a(0, 0) = 1;
     EXPECT_EQ(a.data, identity.data) << "n = " << n;
@@ -213,18 +270,50 @@ TYPED_TEST(Inverse, GetriOverflowsOnlyWhereTheInverseDoes) {
         a(j, j) = power(kRange * 3 / 4);
         if (j > 0) a(j - 1, j) = -power(kRange * 3 / 4 + growth(j) - growth(j - 1));
       }
-      std::vector<int> pivots(n);
-      std::iota(pivots.begin(), pivots.end(), 1);
-      std::vector<T> work(n);
-      int info = 99;
-      kGetri<T>(&n, a.data.data(), &n, pivots.data(), work.data(), &n, &info);
-      EXPECT_EQ(info, 0);
+      InvertWithoutInterchanges(a);
       TestMatrix<T> expected(n, n, n);
       for (int j = 0; j < n; ++j) {
         for (int i = 0; i <= j; ++i) expected(i, j) = power(growth(j) - growth(i) - kRange * 3 / 4);
       }
       EXPECT_EQ(a.data, expected.data) << "n = " << n << ", threads " << threads;
     }
+  }
+}
+
+/// L^-1 overflows, but U is large enough to make up for it. The exact inverse has powers of 2.
+TYPED_TEST(Inverse, GetriNeedsNoInverseOfL) {
+  using T = TypeParam;
+  constexpr int kRange = std::numeric_limits<Real<T>>::max_exponent;
+  const int n = 330;
+  const std::vector<int> growth = Grades(n, 0, kRange * 3 / 2);
+  TestMatrix<T> factors(n, n, n), expected(n, n, n);
+  for (int j = 0; j < n; ++j) {
+    factors(j, j) = std::ldexp(Real<T>(1), kRange * 3 / 4);
+    if (j > 0) factors(j, j - 1) = -std::ldexp(Real<T>(1), growth[j] - growth[j - 1]);
+    for (int i = j; i < n; ++i) {
+      expected(i, j) = std::ldexp(Real<T>(1), growth[i] - growth[j] - kRange * 3 / 4);
+    }
+  }
+  for (const int threads : {1, 4}) {
+    const probes::Threads scope(threads);
+    TestMatrix<T> a = factors;
+    InvertWithoutInterchanges(a);
+    EXPECT_TRUE(a.data == expected.data) << threads << " threads";
+  }
+}
+
+/// The last pivot is subnormal, but its reciprocal is finite, and so is the inverse.
+TYPED_TEST(Inverse, GetriTakesSubnormalPivots) {
+  using T = TypeParam;
+  const Real<T> pivot = std::numeric_limits<Real<T>>::min() / 2;
+  const probes::Threads scope(4);
+  for (const int n : {2, 70, 330}) {
+    TestMatrix<T> a(n, n, n), expected(n, n, n);
+    for (int i = 0; i < n; ++i) a(i, i) = 16, expected(i, i) = 1 / 16.0;
+    a(0, n - 1) = 16, expected(0, n - 1) = -1 / pivot;
+    a(n - 1, n - 1) = pivot, expected(n - 1, n - 1) = 1 / pivot;
+    InvertWithoutInterchanges(a);
+    EXPECT_TRUE(a.data == expected.data) << "n = " << n;
   }
 }
 
@@ -260,14 +349,13 @@ TYPED_TEST(Inverse, WorksInsideParallelRegions) {
 }
 
 TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
-  const CholeskyCase<TypeParam> cholesky(Triangle::Upper, 300);
+  const CholeskyCase<TypeParam> cholesky(Triangle::Upper, kInverseOrder<TypeParam>);
   const LuCase<TypeParam> lu(100);
-  for (const int threads : {1, 3}) {
-    const probes::Threads scope(threads);
+  for (const auto& [threads, policy] : {std::pair(1, ThreadPolicyTuned), {3, ThreadPolicyAll}}) {
+    const probes::Threads scope(threads, policy);
     WithEachAllocationFailing([&] { cholesky.Check(); });
+    WithEachAllocationFailing([&] { lu.Check(100); });
   }
-  const probes::Threads scope(3);
-  WithEachAllocationFailing([&] { lu.Check(100); });
 }
 
 TYPED_TEST(Inverse, ReportsTheFirstZeroOnTheDiagonalAndChangesNothing) {
@@ -394,6 +482,10 @@ TEST(InverseTuning, LooksUpTheClassOfOrderAndThreads) {
       {GetriTilesTold<double>, 8192, 93, {93, 228, 16}},
       {GetriTilesTold<std::complex<float>>, 864, 25, {25, 56, 16}},
       {GetriTilesTold<std::complex<double>>, 40000, 97, {96, 308, 8}},
+      {PotriTune<float>, 100000, 200, {96, 504, 8}},
+      {PotriTune<double>, 1000, 96, {48, 56, 10}},
+      {PotriTune<std::complex<float>>, 1001, 49, {49, 80, 10}},
+      {PotriTune<std::complex<double>>, 8192, 9, {9, 216, 6}},
   };
   for (const auto& [tune, n, available, expected] : kCases) {
     SCOPED_TRACE(testing::Message() << "n = " << n << ", " << available << " threads");

@@ -1,3 +1,5 @@
+// Inverses from factors, by tiles and on several threads. Both return false, with nothing done,
+// when memory is short.
 #pragma once
 
 #include "tiles/tile_tuning.h"
@@ -5,20 +7,14 @@
 
 namespace qlapack {
 
-/// What kind of matrix is inverted, and so which factors it has.
-enum class MatrixKind {
-  General,   ///< L U, both in the matrix; L has ones on its diagonal, which are not stored
-  Hermitian  ///< U^H U; only the upper triangle is read and written
-};
-
-/// Puts the inverse of the product in the place of the factors. Works in `work` if its `count`
-/// elements are enough. Returns false, with nothing done, when memory is short.
+/// Puts the inverse of L U in the place of these factors. L has ones on its diagonal, which are not
+/// stored. Works in `work` if its `count` elements are enough.
 template <class T>
-bool InvertByTiles(MatrixKind kind, const View<T>& a, const TileTuning& plan, T* work = nullptr,
-                   std::int64_t count = 0);
+bool InvertLuByTiles(const View<T>& a, const TileTuning& plan, T* work = nullptr,
+                     std::int64_t count = 0);
 
-/// The inverse of an upper triangular tile, in its place.
+/// Puts the upper triangle of the inverse of U^H U in the place of U.
 template <class T>
-void InvertUpper(const View<T>& u);
+bool InvertCholeskyByTiles(const View<T>& u, const TileTuning& plan);
 
 }  // namespace qlapack

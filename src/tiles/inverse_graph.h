@@ -1,78 +1,102 @@
 // The order of work when a matrix is inverted from its factors.
 #pragma once
 
-#include <algorithm>
-#include <utility>
-
 #include "threads/task_graph.h"
 
 namespace qlapack {
 
-/// With X = -U^-1 and W = -L^-1, the inverse of L U is X W. One pass over the columns k of X and
-/// the rows k of W makes all three. Tile (i, j), i < j, goes through
+/// What a phase does to the tiles. They are numbered in the order of the work, in which every
+/// triangle is an upper one.
 ///
-///     Sum        U(i,j) turns into the sum of X(i,k) U(k,j), k = i, ..., j - 1
-///     Solve      that times -U(j,j)^-1 is X(i,j)
-///     Product    X(i,j) turns into the sum of X(i,k) W(k,j) from k = j on
+///     phase      tiles    steps k         step k on tile (i, j) reads
+///     Invert     i <= j   i, ..., j       the copy of column j; for k < j tile (i, k), finished
+///     Solve      all      0, ..., j       the same
+///     Multiply   i <= j   j, j + 1, ...   the copy of column k
 ///
-/// Below the diagonal L and W take the places of U and X. On it, Solve keeps copies of both
-/// factors.
-///
-/// The first step of a sum keeps a copy of the factor in the tile as well, and Solve one of what it
-/// finds: what other tiles need are the copies.
-enum class InverseWork { Sum, Solve, Product };
+/// So the copy of a column is made before any of its tiles is changed.
+enum class InverseWork { Invert, Solve, Multiply };
 
-/// Steps k, ..., k + steps - 1 of the work on tile (i, j). Solve is one step, with k = max(i, j).
+/// Steps k, ..., k + steps - 1 on tile (i, j), which all read the same copy. Without steps: the
+/// copy of column j is to be made.
 struct InverseTask {
   InverseWork work;
   int i;
   int j;
   int k;
-  int steps = 1;
+  int steps;
+
+  bool IsCopy() const { return steps == 0; }
 };
 
-/// Hands out the tasks, those that lead to the next columns of X first. The other tiles collect
-/// steps meanwhile. Of a Hermitian matrix, where L = U^H and W = X^H, only the upper tiles are
-/// there.
-///
-/// Step k works with the copies that column k of the matrix and row k have made. Those of step
-/// k + window are made when every tile has had step k.
-class InverseTaskDag {
+/// Hands out the tasks of a phase, those with the oldest copy first. The copy of column j + window
+/// takes the place of that of column j, when that has served all of its tiles.
+class InversePhase {
  public:
-  InverseTaskDag(int blocks, int window, bool isHermitian);
+  InversePhase(InverseWork work, int blocks, int window);
   bool IsAllocated() const { return words_ != nullptr; }
 
-  /// A task for the calling thread; waits for one to become ready. None when all are handed out.
+  /// Leaves all but so many columns alone. The phase is over when all of its tasks are done.
+  Found<InverseTask> Look(int columns);
+  void Done(const InverseTask& task);
+
+  bool IsProduct() const { return work_ == InverseWork::Multiply; }
+  /// How many rows are finished, from the last one on. Not for products.
+  int FinishedLastRows() const;
+
+ private:
+  std::optional<InverseTask> ClaimWithCopy(int copy);
+  std::optional<InverseTask> Claim(int i, int j, int copy);
+  int ReadySteps(int i, int j, int k, int copy) const;
+  bool IsFinished(int i, int j) const { return FirstStep(i, j) + step::Value(State(i, j)) > j; }
+
+  int RowsOf(int j) const { return work_ == InverseWork::Solve ? blocks_ : j + 1; }
+  int FirstStep(int i, int j) const {
+    return IsProduct() ? j : work_ == InverseWork::Invert ? i : 0;
+  }
+  int TilesWithCopy(int j) const { return IsProduct() ? (j + 1) * (j + 2) / 2 : RowsOf(j); }
+
+  /// That of a tile counts from its first step on.
+  int& State(int i, int j) const { return words_[std::int64_t{j} * blocks_ + i]; }
+  int& StateOfCopy(int j) const { return State(j, blocks_); }
+  int& TilesServed(int j) const { return State(j, blocks_ + 1); }
+
+  const InverseWork work_;
+  const int blocks_;
+  const int window_;
+  const StepWords words_;
+
+  SharedCounter servedCopies_;  // nobody needs these any more
+};
+
+/// Hands out the tasks of both phases, those of Invert first.
+class InverseTaskDag {
+ public:
+  bool IsAllocated() const { return first_.IsAllocated() && second_.IsAllocated(); }
+
+  /// A task for the calling thread; waits for one to become ready. None when all are done.
   std::optional<InverseTask> Next();
   void Done(const InverseTask& task);
 
+ protected:
+  InverseTaskDag(InverseWork second, int blocks, int window);
+
  private:
   Found<InverseTask> Look();
-  std::optional<InverseTask> ClaimInColumns(int begin, int end);
-  std::optional<InverseTask> Claim(int i, int j);
-  int ReadySteps(const InverseTask& task) const;
-  bool HasFactors(int i, int j, int k) const;
-  void CountStep(int k);
-
-  /// How many steps of its work a tile has had, whether or not a further one is running.
-  int Turns(int i, int j) const { return step::Applied(step::Value(State(i, j))); }
-  /// Whether the copy of X(i,k), or of L(i,k) below the diagonal, is there.
-  bool HasLeft(int i, int k) const { return Turns(i, k) > std::max(k - i, 0); }
-  /// Whether that of W(k,j), or of U(k,j), is there.
-  bool HasRight(int k, int j) const { return Turns(k, j) > std::max(k - j, 0); }
-
-  int& State(int i, int j) const {
-    if (isHermitian_ && i > j) std::swap(i, j);
-    return words_[std::int64_t{i} * blocks_ + j];
-  }
-  int& TilesServed(int k) const { return words_[std::int64_t{blocks_} * blocks_ + k]; }
 
   const int blocks_;
-  const int window_;
-  const bool isHermitian_;
-  const StepWords words_;  // the states of the tiles, then a counter for each step
+  InversePhase first_;
+  InversePhase second_;
+};
 
-  SharedCounter servedSteps_;  // every tile has had these
+/// Solve begins when Invert is done: so their copies can have the same room.
+struct GetriTaskDag : InverseTaskDag {
+  GetriTaskDag(int blocks, int window) : InverseTaskDag(InverseWork::Solve, blocks, window) {}
+};
+
+/// Column j of Multiply is row blocks - 1 - j of Invert. It is copied as soon as it is finished: no
+/// other row reads it.
+struct PotriTaskDag : InverseTaskDag {
+  PotriTaskDag(int blocks, int window) : InverseTaskDag(InverseWork::Multiply, blocks, window) {}
 };
 
 }  // namespace qlapack

@@ -1,4 +1,4 @@
-// Measured settings of the inverses: they work by tiles, with a window of steps.
+// Measured settings of the inverses: they work by tiles, with a window of block columns.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@ namespace qlapack {
 struct TileTuning {
   int threads;    ///< that suit the order
   int tileOrder;  ///< the order of a tile
-  int window;     ///< how many steps are in work at once, and keep copies of tiles
+  int window;     ///< how many block columns are in work at once, and have copies
 };
 
 /// The settings for orders up to this one, for each key of a list of thread counts.
@@ -50,15 +50,14 @@ template <class T, class Tune>
 std::optional<TileTuning> PlanInverse(int n, Tune tune) {
   constexpr int kOrderOfOne = PerPrecision<T>(320, 275, 200, 165);
   static constexpr UpTo<int> kMostOfSingle[] = {{2500, 240}, {4500, 336}, {kAnySize, 480}};
-  static constexpr UpTo<int> kMostOfOthers[] = {{2200, 176}, {4000, 240}, {kAnySize, 480}};
+  static constexpr UpTo<int> kMostOfOthers[] = {{2200, 192}, {4000, 240}, {kAnySize, 480}};
   std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, tune);
-  if (!plan) return std::nullopt;
-  const bool areFew = plan->threads <= 8;
-  if (plan->threads > 1 && areFew) {
+  if (!plan || plan->threads > 8) return plan;
+  if (plan->threads > 1) {
     const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
     plan->tileOrder = std::max(plan->tileOrder, std::min(16 * (n / 128 + 2), most));
   }
-  plan->window = std::min(plan->window, areFew ? 4 : 8);
+  plan->window = std::min(plan->window, n <= 1000 ? 8 : 4);
   return plan;
 }
 

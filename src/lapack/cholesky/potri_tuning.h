@@ -4,8 +4,8 @@
 
 namespace qlapack {
 
-/// The settings for the inverse of a matrix of order n. A single thread needs no tiles.
+/// Measured settings for a matrix of order n when so many threads are there.
 template <class T>
-TileTuning PlanPotri(int n);
+TileTuning PotriTune(int n, int threads);
 
 }  // namespace qlapack

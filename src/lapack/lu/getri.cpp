@@ -1,5 +1,5 @@
-// ?GETRI: the inverse of a general matrix from its factors P L U. With X = U^-1 and Y L = X it is
-// Y P^T. Threads find X L^-1 by tiles; one alone solves for Y by block columns, the last one first.
+// ?GETRI: the inverse of a general matrix from its factors P L U. With X U = I and Y L = X it is
+// Y P^T. Threads solve both by tiles, see tiles/inverse.cpp.
 
 #include <algorithm>
 
@@ -15,6 +15,7 @@
 #include "threads/one_region.h"
 #include "tiles/inverse.h"
 #include "tiles/matrix.h"
+#include "tiles/triangle.h"
 
 namespace qlapack {
 namespace {
@@ -50,7 +51,7 @@ class InversionAlone {
   void Run() const {
     const int n = a_.rows;
     const int most = Width(n);
-    InvertUpper(a_);
+    InvertTriangle(Triangle::Upper, a_);
     for (int j = (n - 1) / most * most; j >= 0; j -= most) {
       const int width = std::min(most, n - j);
       const int next = j + width;
@@ -114,7 +115,7 @@ bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
   const View<T> factors = {a, n, n, lda};
   bool isDone = false;
   InOneRegion(plan.threads > 1, [&] {
-    isDone = InvertByTiles(MatrixKind::General, factors, plan, work, lwork);
+    isDone = InvertLuByTiles(factors, plan, work, lwork);
     if (isDone) InterchangeColumns(n, a, lda, ipiv, plan.threads);
   });
   return isDone;
@@ -129,8 +130,10 @@ void Getri(const int* n, T* a, const int* lda, const int* ipiv, T* work, const i
     if (*info != 0) return;
     const AloneIfShort scope(WorkOnSquare<T>(*n, 2.0 / 3));
     const auto plan = PlanInverse<T>(*n, GetriTilesTold<T>);
-    const bool isDone = plan ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, *plan)
-                             : GetriAlone(*n, a, *lda, ipiv, work, *lwork);
+    // Tiles would spread an infinite reciprocal over its row.
+    const bool isTiled = plan && !HasInfiniteReciprocal(View<T>{a, *n, *n, *lda});
+    const bool isDone = isTiled ? GetriThreaded(*n, a, *lda, ipiv, work, *lwork, *plan)
+                                : GetriAlone(*n, a, *lda, ipiv, work, *lwork);
     if (!isDone) fortran::getri_netlib<T>(n, a, lda, ipiv, work, lwork, info);
   }
   *work = WorkspaceAnswer<T>(GetriWorkspace<T>(*n));
