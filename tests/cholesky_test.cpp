@@ -308,6 +308,19 @@ TYPED_TEST(Cholesky, PotrfTuningKeepsItsBounds) {
   EXPECT_EQ(PotrfTune<T>(60000, 96).threads, 96);
 }
 
+TYPED_TEST(Cholesky, PotrfHasTheMeasuredTilesForManyThreads) {
+  using T = TypeParam;
+  for (const int n : {801, 1000}) {
+    EXPECT_EQ(PotrfTune<T>(n, 9).tileOrder, PerPrecision<T>(64, 64, 64, 32));
+    EXPECT_EQ(PotrfTune<T>(n, 96).tileOrder, PerPrecision<T>(64, 48, 64, 32));
+  }
+  if constexpr (std::is_same_v<T, double>) {
+    for (const auto& [threads, order] : {std::pair(12, 256), {24, 352}, {64, 224}, {200, 352}}) {
+      EXPECT_EQ(PotrfTune<T>(50000, threads).tileOrder, order) << threads << " threads";
+    }
+  }
+}
+
 TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {
   for (const Triangle triangle : kTriangles) {
     const char* uplo = fortran::Letter(triangle);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "frame/element.h"
+#include "frame/tuning.h"
 
 namespace qlapack {
 namespace {
@@ -20,7 +22,7 @@ constexpr int kRowsOfThread = PerPrecision<T>(50, 42, 32, 24);
 /// Large tiles make fast products, but they also have threads wait for each other, the longer the
 /// more threads there are. A matrix that is small for them is cut in ten tiles for each thread.
 template <class T>
-int TileOrder(int n, int threads) {
+int TileOrderByRule(int n, int threads) {
   constexpr int kLeast = PerPrecision<T>(48, 48, 32, 32);
   constexpr int kSmall = PerPrecision<T>(96, 96, 80, 96);
   constexpr int kLarge = PerPrecision<T>(96, 96, 192, 96);
@@ -30,6 +32,20 @@ int TileOrder(int n, int threads) {
   };
   const int large = order(threads <= 8 ? 6 : 20, 48);
   return large >= kLarge ? std::min(large, kLargest) : std::clamp(order(10, 16), kLeast, kSmall);
+}
+
+/// For more than eight threads, tiles were measured on machines with 24 to 96 AArch64 cores: for
+/// orders from 801 to 1000, and with double numbers beyond 40000. The rule fills in the others.
+template <class T>
+int TileOrder(int n, int threads) {
+  static constexpr UpTo<int> kLargestOfDouble[] = {{16, 256}, {24, 352}, {32, 224},
+                                                   {48, 352}, {64, 224}, {kEveryThread, 352}};
+  const int byRule = TileOrderByRule<T>(n, threads);
+  if (threads <= 8) return byRule;
+  const int at1000 = PerPrecision<T>(64, threads <= 16 ? 64 : 48, 64, 32);
+  if (n <= 1000) return n <= 800 ? std::min(byRule, at1000) : at1000;
+  const int largest = std::is_same_v<T, double> ? SettingFor(kLargestOfDouble, threads) : byRule;
+  return n <= 40000 ? std::max(at1000, std::min(byRule, largest)) : largest;
 }
 
 }  // namespace
