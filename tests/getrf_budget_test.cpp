@@ -65,6 +65,9 @@ TEST(GetrfBudget, OfNothingLeavesTheWorkToTheCallingThread) {
     EXPECT_EQ(lapack::Getrf(m, n, a.data.data(), m, ipiv.data()), 0);
     EXPECT_EQ(ipiv, expectedIpiv);
     EXPECT_LE(Difference(a.data, expected.data), 50);
+    const std::vector<std::string> message = {
+        "GETRF_ORV_THREAD: ilaenv returned invalid parameter, getrf netlib will be used"};
+    EXPECT_EQ(probes::TakeMessages(), m == n ? message : std::vector<std::string>());  // not tall
   }
 }
 

@@ -298,6 +298,26 @@ TEST(Lu, GetrfCountsElementsBeyond32Bits) {
   }
 }
 
+TYPED_TEST(Lu, GetrfSharesWhatDoesNotPayWhenAllThreadsAreAskedFor) {
+  using T = TypeParam;
+  const probes::Threads scope(8, ThreadPolicyAll);
+  constexpr struct {
+    int m, n;
+    LuWay way;
+  } kShapes[] = {{201, 201, LuWay::ByBlocks},
+                 {101, 201, LuWay::ByBlocks},
+                 {1000, 1, LuWay::InHalves},
+                 {1000, 30, LuWay::InHalves},
+                 {3, 8, LuWay::SquareFirst}};
+  for (const auto& [m, n, way] : kShapes) {
+    const GetrfPlan plan = PlanGetrf<T>(m, n, AskThreadBudget());
+    EXPECT_EQ(plan.way, way) << m << " x " << n;
+    EXPECT_GE(way == LuWay::InHalves ? plan.teams.panelTeam : plan.teams.threads, 4);
+    CheckFactors<T>(MatrixWithClearPivots<T>(m, n), CallGetrf<T>);
+  }
+  EXPECT_EQ(PlanGetrf<T>(200, 200, AskThreadBudget()).way, LuWay::InCache);
+}
+
 TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
   using T = TypeParam;
   for (int m = 1; m < 80000; m += m < 1100 ? 1 : 99) {

@@ -40,14 +40,14 @@ int FactorAlone(const LuPanel<T>& matrix, LuWay way) {
 }
 
 template <class T>
-int Factor(const LuPanel<T>& matrix);
+int Factor(const LuPanel<T>& matrix, ThreadBudget budget);
 
 template <class T>
-int FactorSquareFirst(const LuPanel<T>& matrix, int threads) {
+int FactorSquareFirst(const LuPanel<T>& matrix, int threads, ThreadBudget budget) {
   const auto& [m, n, a, lda, ipiv] = matrix;
   int info = 0;
-  InOneRegion(threads > 1 && PlanGetrf<T>(m, m).teams.threads > 1, [&] {
-    info = Factor(LuPanel<T>{m, m, a, lda, ipiv});
+  InOneRegion(threads > 1 && PlanGetrf<T>(m, m, budget).teams.threads > 1, [&] {
+    info = Factor(LuPanel<T>{m, m, a, lda, ipiv}, budget);
     const View<T> whole = {a, m, n, lda};
     OnWorkers(threads, [&](int member, int members) {
       const Range mine = Share(n - m, members, member);
@@ -60,11 +60,11 @@ int FactorSquareFirst(const LuPanel<T>& matrix, int threads) {
 }
 
 template <class T>
-int Factor(const LuPanel<T>& matrix) {
-  const GetrfPlan plan = PlanGetrf<T>(matrix.rows, matrix.columns);
+int Factor(const LuPanel<T>& matrix, ThreadBudget budget) {
+  const GetrfPlan plan = PlanGetrf<T>(matrix.rows, matrix.columns, budget);
   const int threads = plan.teams.threads;
   if (plan.way == LuWay::ByBlocks) return FactorLuByBlocks(matrix, plan);
-  if (plan.way == LuWay::SquareFirst) return FactorSquareFirst(matrix, threads);
+  if (plan.way == LuWay::SquareFirst) return FactorSquareFirst(matrix, threads, budget);
   if (plan.teams.panelTeam > 1) return FactorByTeam(matrix, plan.teams.panelTeam);
   int info = 0;
   OnWorkers(threads, [&](int member, int) {
@@ -79,9 +79,14 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
     return *m < 0 ? 1 : *n < 0 ? 2 : *lda < std::max(1, *m) ? 4 : 0;
   });
   if (!isValid || *m == 0 || *n == 0) return;
+  const AloneIfShort scope(WorkOfSteps<T>(*m, *n, std::min(*m, *n), 1));
+  const ThreadBudget budget = AskThreadBudget();
+  // Of all that a plan by blocks is made of, only the thread count comes from outside.
+  if (budget.threads <= 0 && !IsTall(*m, *n)) {
+    OrvInform("GETRF_ORV_THREAD: ilaenv returned invalid parameter, getrf netlib will be used");
+  }
   if (*m > 1) {
-    const AloneIfShort scope(WorkOfSteps<T>(*m, *n, std::min(*m, *n), 1));
-    *info = Factor(LuPanel<T>{*m, *n, a, *lda, ipiv});
+    *info = Factor(LuPanel<T>{*m, *n, a, *lda, ipiv}, budget);
   } else {  // a single row is one of U
     *ipiv = 1;
     *info = *a == T(0) ? 1 : 0;

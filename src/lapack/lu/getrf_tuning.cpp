@@ -129,9 +129,6 @@ int LargestUnpacked(int threads) {
 
 // ---- ways -------------------------------------------------------------------------------------
 
-/// So many times as high as wide, a matrix is factored best by a team with rows of their own.
-constexpr bool IsTall(std::int64_t m, std::int64_t n) { return m > 999 && 8 * n <= m; }
-
 /// With so many columns behind the square part, most of the work is theirs.
 constexpr bool IsWide(std::int64_t m, std::int64_t n) { return n / 2 > m; }
 
@@ -162,6 +159,11 @@ bool IsForOne(std::int64_t m, std::int64_t n) {
   return IsWide(m, n) ? m * n * sizeof(T) <= kBytesOfWide : m * n <= kOrder * kOrder;
 }
 
+/// The policy that asks for all threads doesn't ask whether they pay: they share a matrix of more
+/// columns than these, and any tall one in a team of at least so many.
+constexpr int kMostColumnsOfOne = 200;
+constexpr int kLeastTeamOfAll = 4;
+
 }  // namespace
 
 template <class T>
@@ -185,20 +187,21 @@ GetrfPlan PlanByBlocks(int m, int n, int threads) {
 }
 
 template <class T>
-GetrfPlan PlanGetrf(int m, int n) {
-  const bool usesAll = OrvGetThreadUsingPolicy() == ThreadPolicyAll;
+GetrfPlan PlanGetrf(int m, int n, ThreadBudget budget) {
+  const int threads = budget.threads;
+  const bool usesAll = budget.policy == ThreadPolicyAll;
   GetrfPlan alone = {WayOfOne<T>(m, n)};
-  if (alone.way <= LuWay::InRegisters && !usesAll) return alone;
+  if (threads <= 1 || (alone.way <= LuWay::InRegisters && !usesAll)) return alone;
   const bool isForOne = IsForOne<T>(m, n);
   if (isForOne && !usesAll) return alone;
 
-  const int threads = OrvGetMaxThreads();
-  if (threads > 1 && IsTall(m, n)) {
+  if (IsTall(m, n)) {
     const int team = TeamForTall<T>(m, n, threads);
-    if (team > 1) return {LuWay::InHalves, {team, team}};
-  } else if (threads > 1 && IsWide(m, n)) {
+    const int members = usesAll ? std::max(team, std::min(threads, kLeastTeamOfAll)) : team;
+    if (members > 1) return {LuWay::InHalves, {members, members}};
+  } else if (IsWide(m, n)) {
     return {LuWay::SquareFirst, {threads}};
-  } else if (threads > 1 && !isForOne) {
+  } else if (!isForOne || n > kMostColumnsOfOne) {
     const GetrfPlan plan = PlanByBlocks<T>(m, n, threads);
     if (plan.teams.threads > 1 && n > plan.blockSize) return plan;
   }
@@ -210,7 +213,7 @@ GetrfPlan PlanGetrf(int m, int n) {
 #define QLAPACK_DEFINE(letter, T)                    \
   template int TeamForTall<T>(int, int, int);        \
   template GetrfPlan PlanByBlocks<T>(int, int, int); \
-  template GetrfPlan PlanGetrf<T>(int, int);
+  template GetrfPlan PlanGetrf<T>(int, int, ThreadBudget);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

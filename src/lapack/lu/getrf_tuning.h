@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
+
 #include "lapack/lu/getrf_graph.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
@@ -14,9 +17,12 @@ struct GetrfPlan {
   bool packsPanels = false;  ///< once, for all the products that each is part of
 };
 
+/// So many times as high as wide, a matrix is factored best by a team with rows of their own.
+constexpr bool IsTall(std::int64_t m, std::int64_t n) { return m > 999 && 8 * n <= m; }
+
 /// How to factor an m x n matrix with all that the call may use.
 template <class T>
-GetrfPlan PlanGetrf(int m, int n);
+GetrfPlan PlanGetrf(int m, int n, ThreadBudget budget);
 
 /// How to factor it by block columns on up to so many threads.
 template <class T>
