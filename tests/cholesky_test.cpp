@@ -190,6 +190,20 @@ TYPED_TEST(Cholesky, SmallCallsStartNoThreads) {
   EXPECT_EQ(probes::TakeRegions(), 0);
 }
 
+TYPED_TEST(Cholesky, PotrfSharesWhatDoesNotPayWhenAllThreadsAreAskedFor) {
+  const probes::Threads scope(4, ThreadPolicyAll);
+  for (const int n : {16, 17, 64, 65, 200}) {
+    Factorization<TypeParam>(Triangle::Lower, n)
+        .Expect([](Triangle triangle, int n, auto* a, int lda) {
+          probes::TakeRegions();
+          const int info = lapack::Potrf(triangle, n, a, lda);
+          EXPECT_EQ(probes::TakeRegions(), n > 16) << n;
+          return info;
+        });
+    EXPECT_EQ(PotrfTune<TypeParam>(n, 4).tileOrder<n, n> 16) << n;
+  }
+}
+
 TEST(Cholesky, PotrfFactorsALargerMatrix) {
   const probes::Threads scope(4);
   Factorization<float>(Triangle::Lower, 600).Expect(lapack::Potrf<float>);
@@ -342,6 +356,9 @@ TYPED_TEST(Cholesky, ConversionsCopyTheTriangleAndNothingElse) {
   }
 }
 
+/// An unpacked matrix of this order is too large for the stack.
+constexpr int kOrderOnHeap = 200;
+
 /// Solves with several settings, and compares with the reference routine.
 template <class T>
 void CheckPpsv(Triangle triangle, int n, int nrhs) {
@@ -362,12 +379,12 @@ void CheckPpsv(Triangle triangle, int n, int nrhs) {
     EXPECT_LE(Difference(x.data, expected.data), kRounding) << "n = " << n;
   };
   ForEachSetting(check);
-  if (n == 150) WithEachAllocationFailing(check);
+  if (n == kOrderOnHeap) WithEachAllocationFailing(check);
 }
 
 TYPED_TEST(Cholesky, PpsvSolvesAndReturnsTheFactor) {
   for (const Triangle triangle : kTriangles) {
-    for (const int n : {1, 60, 200}) CheckPpsv<TypeParam>(triangle, n, 3);
+    for (const int n : {1, 60, kOrderOnHeap}) CheckPpsv<TypeParam>(triangle, n, 3);
     CheckPpsv<TypeParam>(triangle, 97, 0);
   }
 }
@@ -385,6 +402,32 @@ TYPED_TEST(Cholesky, PpsvLeavesTheRightSideAloneWhenTheMatrixIsIndefinite) {
   EXPECT_EQ(info, 71);
   EXPECT_EQ(x, b);
   EXPECT_NE(ap.front(), a(0, 0));  // the part of the factor before that row
+}
+
+TYPED_TEST(Cholesky, PosvAndPotrsSolve) {
+  using T = TypeParam;
+  const int n = 45, nrhs = 3;
+  const TestMatrix<T> a = RandomPositiveDefinite<T>(n, n + 1), x = RandomMatrix<T>(n, nrhs, n + 2);
+  TestMatrix<T> b = x;
+  blas::Gemm(Op::None, Op::None, n, nrhs, n, T(1), a.data.data(), a.ld, x.data.data(), x.ld, T(0),
+             b.data.data(), b.ld);
+  for (const Triangle triangle : kTriangles) {
+    const char* uplo = fortran::Letter(triangle);
+    TestMatrix<T> factor = Stored(triangle, a), first = b, second = b, third = b;
+    int info = 99;
+    Posv(uplo, &n, &nrhs, factor.data.data(), &a.ld, first.data.data(), &b.ld, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LE(Difference(first.data, x.data), kRounding);
+    Potrs(uplo, &n, &nrhs, factor.data.data(), &a.ld, second.data.data(), &b.ld, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LE(Difference(second.data, x.data), kRounding);
+
+    TestMatrix<T> indefinite = a;
+    indefinite(30, 30) = -1;
+    Posv(uplo, &n, &nrhs, indefinite.data.data(), &a.ld, third.data.data(), &b.ld, &info);
+    EXPECT_EQ(info, 31);
+    EXPECT_EQ(third.data, b.data);
+  }
 }
 
 TYPED_TEST(Cholesky, TrtrsSolvesWithEveryFormOfTheTriangle) {
@@ -448,6 +491,8 @@ TYPED_TEST(Cholesky, ReportsBadValues) {
       if (badArgument) ExpectReport<T>(routine, badArgument, false, call);
     };
     expect("POTRF", potrf, [&](int* info) { kPotrf<T>(o, &n, a, &lda, info); });
+    expect("TRTTP", potrf, [&](int* info) { Trttp(o, &n, a, &lda, b, info); });
+    expect("TPTTR", potrf == 4 ? 5 : potrf, [&](int* info) { Tpttr(o, &n, b, a, &lda, info); });
     expect("POTRS", potrs, [&](int* info) { Potrs(o, &n, &nrhs, a, &lda, b, &ldb, info); });
     expect("POSV", potrs, [&](int* info) { Posv(o, &n, &nrhs, a, &lda, b, &ldb, info); });
     expect("PPSV", ppsv, [&](int* info) { kPpsv<T>(o, &n, &nrhs, a, b, &ldb, info); });

@@ -233,6 +233,13 @@ void CheckFill() {
     for (int i = 0; i < n; ++i) expected[i * std::abs(incx)] = alpha;
     Fill(&n, &alpha, x.data(), &incx);
     EXPECT_EQ(std::memcmp(x.data(), expected.data(), x.size() * sizeof alpha), 0) << incx;
+    std::vector<T> y(3 * n);
+    if constexpr (kIsComplex<T>) {
+      FillByValue(n, &alpha, y.data(), incx);
+    } else {
+      FillByValue(n, alpha, y.data(), incx);
+    }
+    EXPECT_EQ(std::memcmp(y.data(), expected.data(), y.size() * sizeof alpha), 0) << incx;
   }
 
   T x(1);

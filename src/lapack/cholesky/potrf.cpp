@@ -72,7 +72,7 @@ int PotrfThreaded(Triangle triangle, int n, T* a, int lda, const PotrfPlan& plan
   const auto factorAlone = [&] {
     return FactorTile(View<T>{a, n, n, lda, triangle == Triangle::Lower});
   };
-  if (plan.threads == 1) return factorAlone();
+  if (plan.threads == 1 || n <= plan.tileOrder) return factorAlone();
 
   int info = 0;
   const UpperTiles<T> tiles(triangle, n, a, lda, plan.tileOrder);

@@ -52,7 +52,9 @@ int TileOrder(int n, int threads) {
 
 template <class T>
 PotrfPlan PotrfTune(int n, int threads) {
-  if (n <= kOrderOfOne<T>) return {1, std::max(n, 1)};
+  if (threads <= 1) return {1, std::max(n, 1)};
+  // These tiles are for callers who ask for all threads, though one serves as well.
+  if (n <= kOrderOfOne<T>) return {1, n <= 64 ? 16 : TileOrder<T>(n, threads)};
   const int working = std::min(threads, n / kRowsOfThread<T>);
   return {working, TileOrder<T>(n, working)};
 }
