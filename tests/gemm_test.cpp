@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -11,6 +12,15 @@
 #include "support/probes.h"
 
 using namespace qlapack;
+
+static int cfmaOption = 0;
+static std::atomic<int> questionsForCfma = 0;
+
+/// Takes the place of the service library's answer.
+int OrvGetCfmaAccelerationOption() {
+  ++questionsForCfma;
+  return cfmaOption;
+}
 
 namespace {
 
@@ -152,7 +162,59 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
       EXPECT_TRUE(HasSameBits(c, expected)) << threads << ' ' << packParam;
     }
   }
+  const probes::Threads team(3);
+  for (const int packParam : {kPackedNone, kPackedA, kPackedB}) {
+    TestMatrix<T> c = before;
+    probes::TakeRegions();
+    probes::FailAllocationsFrom(1);
+    Multiply(packParam, kNoTrans, kNoTrans, a, b, c, alpha, beta);
+    EXPECT_GE(probes::StopFailing(), 1);
+    EXPECT_EQ(probes::TakeRegions(), 1) << "the team works without memory, too";
+    EXPECT_TRUE(HasSameBits(c, expected)) << packParam;
+  }
+  probes::TakeMessages();
   EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TYPED_TEST(Gemm, AsksOnceForTheSetOfComplexKernels) {
+  using T = typename TypeParam::type;
+  std::mt19937 random(3);
+  std::uniform_real_distribution<float> next(-1, 1);
+  const int n = 40;
+  TestMatrix<T> a(n, n, n), expected(n, n, n);
+  Fill(a, [&] { return next(random); });
+  const probes::Threads scope(3);
+  for (const int code : {kNoTrans, kConjTrans}) {
+    Multiply(kPackedA, code, kConjTrans, a, a, expected, T(1), T(0));
+    for (const int option : {1, 7, 0}) {
+      TestMatrix<T> c(n, n, n);
+      cfmaOption = option;
+      questionsForCfma = 0;
+      Multiply(kPackedA, code, kConjTrans, a, a, c, T(1), T(0));
+      EXPECT_EQ(questionsForCfma, kIsComplex<T> ? 1 : 0);
+      EXPECT_TRUE(HasSameBits(c, expected)) << option;
+    }
+  }
+}
+
+// A caller may pack B in parts of whole panels. A team packs it if it has more than 127 blocks.
+TYPED_TEST(Gemm, PacksTheSameInPartsAndByATeam) {
+  using T = typename TypeParam::type;
+  std::mt19937 random(4);
+  const int nr = GemmRegisterBlockN<T>(), n = nr + 3, kc = GemmTraits<T>::kKc, k = 127 * kc + 5;
+  TestMatrix<T> b(k, n, k), packed = b, parts = b;
+  Fill(b, [&] { return static_cast<float>(random() % 1000); });
+  const probes::Threads scope(3);
+  probes::TakeRegions();
+  GemmPackWrapper(kPackedB, kNoTrans, k, n, b.data.data(), k, packed.data.data());
+  EXPECT_EQ(probes::TakeRegions(), 1);
+  for (int p = 0; p < k; p += kc) {
+    const int depth = std::min(kc, k - p);
+    T* const block = &parts.data[p * n];
+    GemmPackWrapper(kPackedB, kNoTrans, depth, nr, &b(p, 0), k, block);
+    GemmPackWrapper(kPackedB, kNoTrans, depth, n - nr, &b(p, nr), k, block + nr * depth);
+  }
+  EXPECT_TRUE(HasSameBits(packed, parts));
 }
 
 // Small products copy a transposed A to a place of fixed size.

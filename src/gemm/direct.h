@@ -1,5 +1,6 @@
 #pragma once
 
+#include "gemm/kernel.h"
 #include "gemm/operand.h"
 
 namespace qlapack {
@@ -13,7 +14,8 @@ struct GemmProduct {
   std::int64_t ldc;
   T alpha;
   T beta;
-  int conjugation;  ///< as GemmKernelDispatch takes it
+  int conjugation;                          ///< as GemmKernelDispatch takes it
+  KernelSet kernelSet = AskKernelSet<T>();  ///< asked anew for each product
 
   bool IsEmpty() const { return alpha == T(0) || a.depth == 0; }
 

@@ -96,9 +96,7 @@ void GemmTeamDriver(const GemmProduct<T>& product) {
   const int threads = OrvGetMaxThreads();
   if (m > 31 && n > 31 && threads > 1 && !product.IsEmpty()) {
     const SharedProduct<T> shared(product, threads);
-    if (shared.IsAllocated()) {
-      return OnWorkers(threads, [&](int member, int members) { shared.Work(member, members); });
-    }
+    return OnWorkers(threads, [&](int member, int members) { shared.Work(member, members); });
   }
   GemmTeamWorker(product, {0, m}, {0, n});
 }

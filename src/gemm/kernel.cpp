@@ -124,11 +124,13 @@ class Block {
 
 template <class T>
 void GemmKernelDispatch(int conjugation, std::int64_t k, const T* packedA, const T* packedB, T* c,
-                        std::int64_t ldc, std::int64_t m, std::int64_t n, T alpha) {
+                        std::int64_t ldc, std::int64_t m, std::int64_t n, T alpha, KernelSet set) {
   if constexpr (kIsComplex<T>) {
-    constexpr std::array kBlocks = {&Block<T, 0>::Add, &Block<T, 1>::Add, &Block<T, 2>::Add,
-                                    &Block<T, 3>::Add};
-    kBlocks[conjugation](k, packedA, packedB, c, ldc, m, n, alpha);
+    static constexpr std::array kFcmla = {&Block<T, 0>::Add, &Block<T, 1>::Add, &Block<T, 2>::Add,
+                                          &Block<T, 3>::Add};
+    // No kernels are written for the extension: the others stand in for them.
+    static constexpr std::array kSets = {kFcmla, kFcmla};
+    kSets[set][conjugation](k, packedA, packedB, c, ldc, m, n, alpha);
   } else {
     Block<T, 0>::Add(k, packedA, packedB, c, ldc, m, n, alpha);
   }
@@ -136,7 +138,7 @@ void GemmKernelDispatch(int conjugation, std::int64_t k, const T* packedA, const
 
 #define QLAPACK_DEFINE(letter, T)                                                           \
   template void GemmKernelDispatch(int, std::int64_t, const T*, const T*, T*, std::int64_t, \
-                                   std::int64_t, std::int64_t, T);
+                                   std::int64_t, std::int64_t, T, KernelSet);
 QLAPACK_DEFINE(h, Half)
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

@@ -23,7 +23,8 @@ inline ThreadGrid ThreadGridSplit(int threads, std::int64_t m, std::int64_t n) {
 }
 
 /// Each thread begins with a part of C of its own. Who is done takes blocks of rows over from those
-/// who are late: they may have a slower core, or only half of one.
+/// who are late: they may have a slower core, or only half of one. Without the memory for that,
+/// each does just its own.
 template <class T>
 class SharedProduct {
  public:
@@ -43,6 +44,12 @@ class SharedProduct {
 
   void Work(int member, int members) const {
     const Range mine = Share(parts_, members, member);
+    if (!IsAllocated()) {
+      for (std::int64_t part = mine.begin; part < mine.end; ++part) {
+        GemmTeamWorker(product_, Rows(part), Columns(part));
+      }
+      return;
+    }
     const bool doesPackA = !isDirect_ && !product_.a.IsPacked();
     OnStack<T>(doesPackA ? blockRows_ * depth_ : 0, [&](T* room) {
       const GemmBlocking<T> blocking = {blockRows_, blockColumns_, room,

@@ -70,7 +70,7 @@ void GemmMacroLoop(const GemmProduct<T>& product, Range rows, Range columns,
           if (b == nullptr) b = PackedBlock(product.b, {j, nextJ}, {p, nextP}, blocking.b);
           const T* const a = PackedBlock(product.a, {i, nextI}, {p, nextP}, blocking.a);
           GemmKernelDispatch(product.conjugation, nextP - p, a, b, product.c + i + j * product.ldc,
-                             product.ldc, nextI - i, nextJ - j, product.alpha);
+                             product.ldc, nextI - i, nextJ - j, product.alpha, product.kernelSet);
         });
       }
     }
