@@ -163,6 +163,50 @@ TYPED_TEST(MatcopyTest, SharesSeveralTiles) {
   }
 }
 
+// Four rows behind the last whole tile make one of their own; three columns go with it.
+TYPED_TEST(MatcopyTest, GivesEachMemberWholeTilesToTranspose) {
+  using T = TypeParam;
+  const int height = PerPrecision<T>(64, 32, 32, 16), width = PerPrecision<T>(128, 64, 64, 64);
+  const int rows = 2 * height + 4, cols = 2 * width + 3, members = 8;  // 3 x 2 tiles
+  const T one = 1;
+  const TestMatrix<T> a(rows, cols, rows, one);
+  for (int member = 0; member < members; ++member) {
+    TestMatrix<T> b(cols, rows, cols), expected = b;
+    for (int j = 0; j < cols; ++j) {
+      for (int i = 0; i < rows; ++i) {
+        if (i / height + 3 * (j >= width) == member) expected(j, i) = one;
+      }
+    }
+    OmatcopyTeam("C", "T", &rows, &cols, &one, a.data.data(), &rows, b.data.data(), &cols, &members,
+                 &member);
+    EXPECT_TRUE(HasSameBits(b, expected)) << member;
+  }
+}
+
+TYPED_TEST(MatcopyTest, SharesASquareInPlaceFromTwoTilesOn) {
+  using T = TypeParam;
+  const int twoTiles = PerPrecision<T>(128, 64, 64, 80), members = 3, member = 1;
+  const T one = 1;
+  for (const int n : {twoTiles - 1, twoTiles}) {
+    const TestMatrix<T> a = RandomMatrix<T>(n, n, n);
+    TestMatrix<T> ab = a;
+    ImatcopyTeam("C", "T", &n, &n, &one, ab.data.data(), &n, &n, &members, &member);
+    EXPECT_EQ(HasSameBits(ab, a), n < twoTiles) << n;
+  }
+}
+
+TEST(Matcopy, StartsThreadsForASingleTileOnlyWhenAllAreAskedFor) {
+  const int rows = 64, cols = 65;
+  const float one = 1;
+  std::vector<float> a(rows * cols), b = a;
+  for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+    const probes::Threads threads(4, policy);
+    probes::TakeRegions();
+    Omatcopy("C", "T", &rows, &cols, &one, a.data(), &rows, b.data(), &cols);
+    EXPECT_EQ(probes::TakeRegions(), policy == ThreadPolicyAll);
+  }
+}
+
 TYPED_TEST(MatcopyTest, SharesFewColumns) {
   const TestMatrix<TypeParam> wide = RandomMatrix<TypeParam>(3, 1500, 4);
   const TestMatrix<TypeParam> tall = RandomMatrix<TypeParam>(1500, 3, 1501);

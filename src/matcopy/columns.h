@@ -21,6 +21,19 @@ struct CopySource {
   bool IsLarge() const { return rows * cols > 4096; }
 };
 
+/// Cuts 0, ..., extent - 1 into tiles.
+struct Tiling {
+  std::int64_t extent;
+  std::int64_t edge;
+  std::int64_t least = 1;  ///< less than this at the end is no tile, but goes with the last one
+
+  std::int64_t Count() const { return (extent - least + edge) / edge; }
+  Range operator[](std::int64_t tile) const {
+    const std::int64_t end = (tile + 1) * edge;
+    return {tile * edge, end + least > extent ? extent : end};
+  }
+};
+
 /// B := rule(A), element by element. B may be A itself.
 template <class T, class Rule>
 void CopyColumns(const CopySource<T>& a, Rule rule, T* b, std::ptrdiff_t ldb, const Crew& crew) {

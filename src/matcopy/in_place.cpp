@@ -26,7 +26,7 @@ void SwapElements(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld)
 }
 
 template <class T>
-constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 32);
+constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 40);
 
 /// The same for a tile, which is moved as a whole unless it lies partly on the diagonal.
 template <class T, class Rule>
@@ -47,17 +47,6 @@ void SwapTile(Range rows, Range columns, Move<T, IsConjugated> rule, T* a, std::
   if (!isOnDiagonal) transpose(columns.Count(), rows.Count(), upper, ld, lower, ld);
   CopyBlock(columns.Count(), rows.Count(), copy, kEdge, upper, ld);
 }
-
-/// Cuts 0, ..., extent - 1 into tiles.
-struct Tiling {
-  std::int64_t extent;
-  std::int64_t edge;
-
-  std::int64_t Count() const { return (extent + edge - 1) / edge; }
-  Range operator[](std::int64_t tile) const {
-    return {tile * edge, std::min((tile + 1) * edge, extent)};
-  }
-};
 
 /// The tiles to swap with their mirror images: those that don't lie above the diagonal, counted row
 /// by row.

@@ -8,12 +8,27 @@
 namespace qlapack {
 namespace {
 
+/// Moves A in tiles, which are numbered down their columns. A matrix that is too narrow for tiles
+/// is shared by rows.
 template <class T, bool IsConjugated>
 void Transpose(const CopySource<T>& a, Move<T, IsConjugated>, T* b, std::ptrdiff_t ldb,
                const Crew& crew) {
-  crew.ShareColumns(a.IsLarge(), a.rows, [&](Range rows) {
-    TransposeBlock<T, kVectorBytes, IsConjugated>(rows.Count(), a.cols, a.data + rows.begin, a.ld,
-                                                  b + rows.begin * ldb, ldb);
+  const auto move = [&](Range rows, Range columns) {
+    TransposeBlock<T, kVectorBytes, IsConjugated>(rows.Count(), columns.Count(),
+                                                  a.data + rows.begin + columns.begin * a.ld, a.ld,
+                                                  b + columns.begin + rows.begin * ldb, ldb);
+  };
+  constexpr std::int64_t kLeast = 4;
+  const Tiling down = {a.rows, 256 / sizeof(T), kLeast};
+  const Tiling across = {a.cols, PerPrecision<T>(128, 64, 64, 64), kLeast};
+  const std::int64_t tiles = down.Count() * across.Count();
+  if (tiles == 0) {
+    return crew.ShareColumns(a.IsLarge(), a.rows, [&](Range rows) { move(rows, {0, a.cols}); });
+  }
+  crew.ShareTiles(a.IsLarge(), tiles, [&](Range numbers) {
+    for (std::int64_t tile = numbers.begin; tile < numbers.end; ++tile) {
+      move(down[tile % down.Count()], across[tile / down.Count()]);
+    }
   });
 }
 
