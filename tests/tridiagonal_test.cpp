@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <limits>
 #include <map>
@@ -228,6 +229,22 @@ TYPED_TEST(Tridiagonal, SolvesGeneralSystems) {
         }
         for (int i = 0; i < n - 2; ++i) ASSERT_EQ(u.below[i], factors.du2[i]);
       }
+    }
+  }
+}
+
+TYPED_TEST(Tridiagonal, Gtts2SolvesAsGttrsDoes) {
+  using T = TypeParam;
+  const probes::Threads scope(3);
+  constexpr Op kOps[] = {Op::None, Op::Transpose, Op::ConjTranspose};
+  for (const auto& [n, nrhs] : {std::pair(1, 1), {33, 3}, {17000, 1}}) {
+    const Factors<T> f(RandomBands<T>(n, 0));
+    const TestMatrix<T> b = RandomMatrix<T>(n, nrhs, n + 2);
+    for (int itrans = 0; itrans < 3; ++itrans) {
+      TestMatrix<T> x = b;
+      Gtts2(&itrans, &n, &nrhs, f.u.below.data(), f.u.diagonal.data(), f.u.above.data(),
+            f.du2.data(), f.ipiv.data(), x.data.data(), &x.ld);
+      EXPECT_TRUE(HasSameBits(x, SolveWith(f, kOps[itrans], b))) << n << ", " << itrans;
     }
   }
 }
@@ -645,6 +662,38 @@ TYPED_TEST(Tridiagonal, HugeElementsVanishAcrossThreadsAsTheyShould) {
       }
       EXPECT_LE(error, 10 * kEpsilon<T>) << solver << ", " << place;
     });
+  }
+}
+
+/// The solution for one large element of B fades on both sides of it. What a chunk takes over of
+/// that from the one before must not underflow on the way: neither because the whole matrix is
+/// tiny, nor because its rows are joined so loosely.
+TYPED_TEST(Tridiagonal, FadingSolutionsKeepTheirDigitsAcrossThreads) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const int n = 17600, top = std::numeric_limits<R>::max_exponent;
+  const R tiny = std::ldexp(R(1), 10 - top), loose = std::ldexp(R(1), -top * 5 / 8);
+  for (const auto& [diagonal, beside, load] :
+       {std::array<R, 3>{3 * tiny, tiny, 1}, {1, loose, 1 / tiny}}) {
+    Bands<T> a(n);
+    std::fill(a.diagonal.begin(), a.diagonal.end(), diagonal);
+    std::fill(a.below.begin(), a.below.end(), beside);
+    a.above = a.below;
+    TestMatrix<T> b(n, 1, n);
+    b(n / 4 - 1, 0) = b(n / 2, 0) = load;  // where chunks end, in either direction
+    std::map<std::string, std::vector<T>> expected;
+    for (const int threads : {1, 4}) {
+      const probes::Threads scope(threads);
+      WithEachSolver(a, b, [&](const std::string& solver, const TestMatrix<T>& x) {
+        const std::vector<T>& alone = expected.emplace(solver, x.data).first->second;
+        for (int i = 0; i < n; ++i) {
+          ASSERT_LE(std::abs(x(i, 0) - alone[i]),
+                    100 * kEpsilon<T> * std::abs(alone[i]) +
+                        100 * std::numeric_limits<R>::min() / diagonal)
+              << solver << ", row " << i << ", " << beside << " beside " << diagonal;
+        }
+      });
+    }
   }
 }
 

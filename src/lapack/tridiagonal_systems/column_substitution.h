@@ -98,6 +98,14 @@ class Influence {
 
   Real<T> Size() const { return Abs1(ofX1_.x1) + Abs1(ofX2_.x1) + Abs1(ofX1_.x2) + Abs1(ofX2_.x2); }
 
+  /// Whether a part of it underflows when it is multiplied by so small a factor. What is lost then
+  /// may be all of an unknown: those before the chunk can be of any size.
+  bool UnderflowsWith(Real<T> factor) const {
+    const Real<T> least = std::min({SizeUpTo(1, ofX1_.x1), SizeUpTo(1, ofX1_.x2),
+                                    SizeUpTo(1, ofX2_.x1), SizeUpTo(1, ofX2_.x2)});
+    return factor < std::numeric_limits<Real<T>>::min() / least;
+  }
+
   /// An influence that grows beyond this would magnify rounding errors, or overflow.
   static constexpr Real<T> kLargest = 30;
 
@@ -149,7 +157,7 @@ void SubstituteChunks(const Sweep& sweep, const Chunk<T>* chunks, T* b) {
 
 /// Follows the influence of the unknowns before a chunk to the end, or until it is so faint that it
 /// seldom changes anything: CompleteEnd sees to the rest. The chunk has to wait for them when that
-/// takes more than so many steps, and when their influence grows.
+/// takes more than so many steps, and when their influence grows, or would underflow.
 template <class T, class Sweep>
 Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
   constexpr Real<T> kUnit = std::numeric_limits<Real<T>>::epsilon();
@@ -159,7 +167,10 @@ Chunk<T> ExploreChunk(const Sweep& sweep, Range steps, std::int64_t most) {
     return chunk.influence.Size() <= kFaint && chunk.felt <= steps.Count() - 2;
   };
   while (!chunk.FeelsToItsEnd() && !hasFaded() && !chunk.mustWait) {
-    chunk.influence.Pass(sweep.At(steps.begin + chunk.felt++));
+    const std::int64_t k = steps.begin + chunk.felt++;
+    chunk.mustWait = chunk.influence.UnderflowsWith(sweep.LeastFactor(k));
+    if (chunk.mustWait) break;
+    chunk.influence.Pass(sweep.At(k));
     const bool isBounded = chunk.influence.Size() <= Influence<T>::kLargest;  // not if NaN
     chunk.mustWait = chunk.felt > most || !isBounded;
   }

@@ -4,15 +4,23 @@
 // from its right-hand side b and from the unknowns x1 and x2 of the last and the last but one step,
 // as At(k).Solve(b, x1, x2). Steps 0 and 1 take no notice of unknowns before the first. A step
 // reads kBytesPerStep bytes of the factors. A Pivot is what unknowns are divided by: a Divisor or a
-// SharedDivisor.
+// SharedDivisor. LeastFactor(k) is the least that step k multiplies x1 or x2 by, in the end or on
+// the way, leaving zeros aside; at most 1.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "lapack/tridiagonal_systems/arithmetic.h"
 #include "lapack/tridiagonal_systems/general_factors.h"
 
 namespace qlapack {
+
+/// The size of x, at most `most`. A zero, whose products lose nothing, counts as that much.
+template <class T>
+Real<T> SizeUpTo(Real<T> most, T x) {
+  return x == T(0) ? most : std::min(Abs1(x), most);
+}
 
 /// op(U) X = B, with U the upper factor of a general tridiagonal matrix.
 template <Op op, class T, class Pivot>
@@ -43,6 +51,11 @@ class UpperSweep {
     return {Pivot(Coefficient(f_.d[i])), k > 0 ? Coefficient(f_.du[i - kLag]) : T(0),
             k > 1 ? Coefficient(f_.du2[i - 2 * kLag]) : T(0), k};
   }
+  Real<T> LeastFactor(std::int64_t k) const {
+    const Step step = At(k);
+    const Real<T> divisor = std::max<Real<T>>(Abs1(f_.d[Row(k)]), 1);
+    return std::min(SizeUpTo(divisor, step.first), SizeUpTo(divisor, step.second)) / divisor;
+  }
 
  private:
   static T Coefficient(T x) { return op == Op::ConjTranspose ? Conj(x) : x; }
@@ -70,6 +83,7 @@ class PositiveForwardSweep {
   Step At(std::int64_t k) const {
     return {k == 0 ? T(0) : conjugated ? Conj(e_[k - 1]) : e_[k - 1]};
   }
+  Real<T> LeastFactor(std::int64_t k) const { return SizeUpTo(1, At(k).first); }
 
  private:
   int n_;
@@ -100,6 +114,7 @@ class PositiveBackwardSweep {
     const std::int64_t i = Row(k);
     return {Pivot(d_[i]), k == 0 ? T(0) : conjugated ? e_[i] : Conj(e_[i])};
   }
+  Real<T> LeastFactor(std::int64_t k) const { return SizeUpTo(1, At(k).first); }
 
  private:
   int n_;
