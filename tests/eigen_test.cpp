@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cfenv>
 #include <cmath>
 #include <functional>
@@ -147,6 +148,18 @@ TestMatrix<T> Scaled(TestMatrix<T> a, Real<T> factor) {
   return a;
 }
 
+/// The matrix with d on its diagonal and e beside it.
+template <class T>
+TestMatrix<T> TridiagonalMatrix(const std::vector<double>& d, const std::vector<double>& e) {
+  const int n = d.size();
+  TestMatrix<T> a(n, n, n);
+  for (int i = 0; i < n; ++i) {
+    a(i, i) = Real<T>(d[i]);
+    if (i > 0) a(i, i - 1) = a(i - 1, i) = Real<T>(e[i - 1]);
+  }
+  return a;
+}
+
 TYPED_TEST(EigenDrivers, FindValuesAndVectors) {
   using T = TypeParam;
   for (const int n : {1, 2, 25, 26, 51, 130}) {
@@ -202,14 +215,35 @@ TYPED_TEST(EigenDrivers, SolveMatricesOfAllKinds) {
   }
 }
 
+/// High powers of such elements vanish, and so may what a sweep hands on from row to row.
+TYPED_TEST(EigenDrivers, SolveMatricesWithTinyElements) {
+  using T = TypeParam;
+  const int n = 24, top = std::numeric_limits<Real<T>>::max_exponent / 5;
+  std::vector<int> hill = Grades(n, 2 * top, -2 * top), valley(n);
+  for (int i = 0; i < n; ++i) {
+    valley[i] = std::abs(hill[i]) * 5 / 4 - 3 * top / 2;
+    hill[i] = -std::abs(hill[i]);
+  }
+  const std::vector<int> shuffled = Grades(n, 0, -2 * top, 1);
+  const TestMatrix<T> chain = TridiagonalMatrix<T>(std::vector(n, 1.0), std::vector(n, 0.3));
+  const std::pair<const char*, TestMatrix<T>> examples[] = {
+      {"four rows", TridiagonalMatrix<T>({1e-150, 1e-100, 1, 1e-160}, {1e-140, 1e-40, 1e-70})},
+      {"large at both ends", Graded(chain, valley, valley)},
+      {"large here and there", Graded(chain, shuffled, shuffled)},
+      {"a kernel that is large in the middle", Graded(KernelMatrix<T>(n, 0.3, 0), hill, hill)}};
+  for (const auto& [name, a] : examples) {
+    SCOPED_TRACE(name);
+    Check(Syev<T>, a);
+  }
+}
+
 /// Programs may forbid divisions by zero and overflows, and this matrix invites to them: with zeros
 /// on the diagonal and ones beside it, its eigenvalue in the middle is zero. They may also choose
 /// how to round, which decides over the signs of such zeros.
 TYPED_TEST(EigenDrivers, FindAnEigenvalueOfZeroWithoutDividingByIt) {
   using T = TypeParam;
   const int n = 101;
-  TestMatrix<T> a(n, n, n);
-  for (int i = 0; i < n - 1; ++i) a(i, i + 1) = a(i + 1, i) = 1;
+  const TestMatrix<T> a = TridiagonalMatrix<T>(std::vector(n, 0.0), std::vector(n, 1.0));
   const probes::Threads scope(4);
   for (const int rounding : {FE_TONEAREST, FE_DOWNWARD, FE_UPWARD, FE_TOWARDZERO}) {
     std::fesetround(rounding);
@@ -270,6 +304,31 @@ TYPED_TEST(EigenDrivers, SolveSmallProblemsInTheCallersWorkspace) {
   }
 }
 
+/// For values alone, the least WORK is too short to reduce a large matrix by blocks.
+TYPED_TEST(EigenDrivers, TakeAWorkArrayOfTheirOwnIfThereIsMemory) {
+  using T = TypeParam;
+  const int n = 300, lwork = kIsComplex<T> ? n + 1 : 2 * n + 1, one = 1;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  const std::vector<Real<T>> expected =
+      Solve(Syevd<T>, "N", "L", a, Query(Syevd<T>, "N", n)).values;
+  for (const bool hasMemory : {true, false}) {
+    Solution<T> x = Unsolved("L", a);
+    std::vector<T> work(lwork + 1, 7);
+    std::vector<Real<T>> rwork(n);
+    int iwork = 0;
+    if (!hasMemory) probes::FailAllocation(1);
+    Syevd<T>({"N", "L", &n, x.vectors.data.data(), &x.vectors.ld, x.values.data(), work.data(),
+              &lwork, rwork.data(), &n, &iwork, &one},
+             &x.info);
+    probes::StopFailing();
+    EXPECT_EQ(x.info, 0);
+    EXPECT_LE(Difference(x.values, expected), 100);
+    EXPECT_EQ(work[1] == T(7), hasMemory);
+    EXPECT_EQ(work.back(), T(7));
+    EXPECT_EQ(probes::LiveBlocks(), 0);
+  }
+}
+
 TYPED_TEST(EigenDrivers, EndWithNaN) {
   using T = TypeParam;
   TestMatrix<T> a = RandomHermitian<T>(30);
@@ -307,6 +366,49 @@ TYPED_TEST(EigenDrivers, KeepTheSmallValuesOfGradedMatrices) {
     smallest.push_back(Solve(Syev<T>, "V", "L", a, Query(Syev<T>, "V", n)).values[0]);
     for (const R value : smallest) EXPECT_NEAR(value / smallest[0], 1, 1e-4) << smallest[0];
     EXPECT_GT(smallest[0], R(1e-31));
+  }
+}
+
+/// The product of the eigenvalues is the determinant, and there the smallest counts as much as the
+/// largest. With 4 threads, values alone are found by bisection.
+TYPED_TEST(EigenDrivers, KeepAllValuesOfMatricesGradedOverTheWholeRange) {
+  using T = TypeParam;
+  const int n = 100, top = std::numeric_limits<Real<T>>::max_exponent / 5;
+  for (const auto& [first, negative] : {std::pair(top, 0), {-top, 0}, {top, 70}}) {
+    std::vector d(n, 1.0);
+    std::fill_n(d.begin(), negative, -1);
+    const std::vector<int> grades = Grades(n, first, -first);
+    const TestMatrix<T> a = Graded(TridiagonalMatrix<T>(d, std::vector(n, 0.25)), grades, grades);
+    for (const auto& [jobz, threads] : {std::pair("N", 1), {"N", 4}, {"V", 1}}) {
+      const probes::Threads scope(threads);
+      std::vector<Real<T>> values = Solve(Syev<T>, jobz, "L", a, Query(Syev<T>, jobz, n)).values;
+      std::ranges::sort(values, {}, [](Real<T> x) { return std::abs(x); });
+      double pivot = 1, quotient = 1;
+      for (int i = 0; i < n; ++i) {
+        pivot = d[i] - (i > 0 ? 0.25 * 0.25 / pivot : 0);
+        quotient *= values[first < 0 ? i : n - 1 - i] / std::ldexp(pivot, 2 * grades[i]);
+      }
+      EXPECT_NEAR(quotient, 1, 20 * n * std::numeric_limits<Real<T>>::epsilon())
+          << jobz << ", " << threads << " threads, from 4^" << first << ", " << negative
+          << " negative";
+    }
+  }
+}
+
+/// A string whose ends are held by penalties: shifts of their size must not round the rest away.
+TYPED_TEST(EigenDrivers, KeepSmallValuesBetweenLargeElements) {
+  using T = TypeParam;
+  const int n = 12;
+  std::vector d(n, 2.0);
+  d.front() = 1e20;
+  d.back() = 3e20;
+  const TestMatrix<T> a = TridiagonalMatrix<T>(d, std::vector(n, -1.0));
+  for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+    const Solution<T> x = Solve(driver, "V", "L", a, Query(driver, "V", n));
+    for (int i = 0; i < n - 2; ++i) {
+      const double expected = 2 - 2 * std::cos((i + 1) * std::numbers::pi / (n - 1));
+      EXPECT_NEAR(x.values[i], expected, 50 * std::numeric_limits<Real<T>>::epsilon()) << i;
+    }
   }
 }
 

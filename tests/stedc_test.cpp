@@ -79,18 +79,23 @@ struct Solution {
 };
 
 template <class R>
-Solution<R> Solve(const Tridiagonal<R>& t) {
+Solution<R> Solve(const char* compz, const Tridiagonal<R>& t, const TestMatrix<R>& z) {
   const int n = t.Order();
-  const StedcSizes sizes = SizesForStedc("I", n);
+  const StedcSizes sizes = SizesForStedc(compz, n);
   const int lwork = sizes.work, liwork = sizes.iwork;
   std::vector<R> work(lwork), e = t.e;
   std::vector<int> iwork(liwork);
-  Solution<R> x = {t.d, TestMatrix<R>(n, n, n + 3, 7)};
-  Stedc("I", &n, x.values.data(), e.data(), x.vectors.data.data(), &x.vectors.ld, work.data(),
+  Solution<R> x = {t.d, z};
+  Stedc(compz, &n, x.values.data(), e.data(), x.vectors.data.data(), &x.vectors.ld, work.data(),
         &lwork, iwork.data(), &liwork, &x.info);
   EXPECT_EQ(work[0], lwork);
   EXPECT_EQ(iwork[0], liwork);
   return x;
+}
+
+template <class R>
+Solution<R> Solve(const Tridiagonal<R>& t) {
+  return Solve("I", t, TestMatrix<R>(t.Order(), t.Order(), t.Order() + 3, 7));
 }
 
 template <class R>
@@ -118,6 +123,35 @@ TYPED_TEST(DivideAndConquer, SolvesMatricesOfAllKinds) {
       SCOPED_TRACE(testing::Message() << name << ", n = " << n);
       const probes::Threads scope(n < 100 ? 2 : 4);
       Check(matrix);
+    }
+  }
+}
+
+TYPED_TEST(DivideAndConquer, MultipliesTheVectorsIntoZOrLeavesItAlone) {
+  using R = TypeParam;
+  const probes::Threads scope(4);
+  for (const int n : {2, 25, 26, 210}) {
+    std::map<std::string, Tridiagonal<R>> examples = Examples<R>(n);
+    examples.at("random").e[n / 3] = 0;  // two large blocks
+    for (const char* const name : {"random", "nothing deflates", "blocks of all sizes", "zero"}) {
+      SCOPED_TRACE(testing::Message() << name << ", n = " << n);
+      const Tridiagonal<R>& t = examples.at(name);
+      const Solution<R> expected = Solve(t);
+      const TestMatrix<R> z = RandomMatrix<R>(n, n, n + 2);
+      TestMatrix<R> product = z;
+      blas::Gemm(Op::None, Op::None, n, n, n, R(1), z.data.data(), z.ld,
+                 expected.vectors.data.data(), expected.vectors.ld, R(0), product.data.data(),
+                 z.ld);
+
+      const Solution<R> x = Solve("V", t, z);
+      EXPECT_EQ(x.info, 0);
+      EXPECT_EQ(x.values, expected.values);
+      EXPECT_LE(Difference(x.vectors.data, product.data), 50);
+
+      const Solution<R> y = Solve("N", t, z);
+      EXPECT_EQ(y.info, 0);
+      EXPECT_LE(Difference(y.values, expected.values), 100);
+      EXPECT_TRUE(HasSameBits(y.vectors, z));
     }
   }
 }
@@ -171,6 +205,7 @@ TYPED_TEST(DivideAndConquer, KeepsNaNToItsRowAndReportsTheBlockWithAnInfiniteEnt
 
   t.e[10] = std::numeric_limits<R>::infinity();
   EXPECT_EQ(Solve(t).info, 1 * (n + 1) + 40);
+  EXPECT_EQ(Solve("V", t, RandomMatrix<R>(n, n, n)).info, 1 * (n + 1) + 40);
 }
 
 TYPED_TEST(DivideAndConquer, TellsItsWorkspace) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -198,15 +199,23 @@ TYPED_TEST(SteqrTest, NeverCallsAFailureSuccess) {
 TYPED_TEST(SteqrTest, SolvesWithoutMemoryToo) {
   using T = TypeParam;
   const Tridiagonal<Real<T>> t = Random<Real<T>>(100);
+  const auto message = [](const std::string& arrays) {
+    return "STEQR_ORV_THREAD: memory allocation failed for " + arrays +
+           ", steqr netlib will be used";
+  };
+  const probes::Threads scope(4);
+  std::set<std::string> messages;
   probes::TakeMessages();
   WithEachAllocationFailing([&] {
     const Result<T> result = Solve<T>("I", t);
     EXPECT_EQ(result.info, 0);
     EXPECT_LT(Error(t, result), 120);
+    const std::vector<std::string> said = probes::TakeMessages();
+    EXPECT_LE(said.size(), 1u);
+    messages.insert(said.begin(), said.end());
   });
-  for (const std::string& message : probes::TakeMessages()) {
-    EXPECT_NE(message.find("steqr netlib will be used"), std::string::npos) << message;
-  }
+  EXPECT_EQ(messages,
+            (std::set{message("rotations accumulation work arrays"), message("work arrays")}));
 }
 
 TYPED_TEST(SteqrTest, ReportsTheFirstBadArgument) {

@@ -20,6 +20,7 @@
 #include "lapack/eigen/steqr.h"
 #include "lapack/reduction/entries.h"
 #include "tiles/matrix.h"
+#include "tiles/view.h"
 
 namespace qlapack {
 namespace {
@@ -79,6 +80,11 @@ MergeArrays<R> LayOut(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork) {
           .grouped = iwork + 3 * n};
 }
 
+template <class R>
+void SetToIdentity(int n, R* z, int ldz, int threads) {
+  LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, R(0), R(1));
+}
+
 /// Solves a block of n > 1 rows whose z is the identity. Returns whether it found all eigenvalues.
 template <class R>
 bool SolveBlock(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
@@ -101,17 +107,34 @@ bool SolveBlock(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threa
   return hasSucceeded;
 }
 
-/// Returns INFO: 0, or which rows the block has whose eigenvalues weren't found.
+/// The same for a block of m rows whose vectors S are wanted as Z S, with m columns of Z. S and a
+/// copy of these columns take less than half of the workspace for "V".
 template <class R>
-int SolveInBlocks(int n, R* d, R* e, R* z, int ldz, R* work, int* iwork, int threads) {
-  LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, R(0), R(1));
+bool SolveBlockInto(int m, R* d, R* e, R* z, int rows, int ldz, R* work, int* iwork, int threads) {
+  R* const rest = work + std::int64_t{m} * m;
+  SetToIdentity(m, work, m, threads);
+  if (!SolveBlock(m, d, e, work, m, rest, iwork, threads)) return false;
+  CopyMatrix<R>({z, rows, m, ldz}, {rest, rows, m, rows});
+  MultiplyOnAllThreads<R>(1, {rest, rows, m, rows}, {work, m, m, m}, 0, {z, rows, m, ldz});
+  return true;
+}
+
+/// For COMPZ "V" and "I". Returns INFO: 0, or which rows the block has whose eigenvalues weren't
+/// found.
+template <class R>
+int SolveInBlocks(const char* compz, int n, R* d, R* e, R* z, int ldz, R* work, int* iwork,
+                  int threads) {
+  const bool isGiven = IsOneOf(compz, "V");
+  if (!isGiven) SetToIdentity(n, z, ldz, threads);
   for (int first = 0, end; first < n; first = end) {
     end = EndOfBlock(first, n, d, e);
-    if (end - first == 1) continue;
-    R* const corner = z + first + std::int64_t{first} * ldz;
-    if (!SolveBlock(end - first, d + first, e + first, corner, ldz, work, iwork, threads)) {
-      return (first + 1) * (n + 1) + end;
-    }
+    const int m = end - first;
+    if (m == 1) continue;
+    R* const columns = z + std::int64_t{first} * ldz;
+    const bool isSolved =
+        isGiven ? SolveBlockInto(m, d + first, e + first, columns, n, ldz, work, iwork, threads)
+                : SolveBlock(m, d + first, e + first, columns + first, ldz, work, iwork, threads);
+    if (!isSolved) return (first + 1) * (n + 1) + end;
   }
   SortEigenpairs(n, d, {z, n, ldz}, iwork, threads);
   return 0;
@@ -131,15 +154,15 @@ template <class R>
 void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R* work,
            const int* lwork, int* iwork, const int* liwork, int* info) {
   if (!CheckStedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info)) return;
-  if (!IsOneOf(compz, "I")) {
-    return fortran::stedc<R>(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, 1);
-  }
-  if (*n <= kLargestLeaf) {
-    Steqr("I", n, d, e, z, ldz, work, info);
+  if (IsOneOf(compz, "N")) {
+    if (*n > 1) *info = Sterf(*n, d, e);
+  } else if (*n <= kLargestLeaf) {
+    Steqr(compz, n, d, e, z, ldz, work, info);
+    if (*n == 1) *z = 1;  // for "V", too
   } else {
     constexpr int kSmallestDivided = 200;
     const int threads = *n < kSmallestDivided ? 1 : OrvGetMaxThreads();
-    *info = SolveInBlocks(*n, d, e, z, *ldz, work, iwork, threads);
+    *info = SolveInBlocks(compz, *n, d, e, z, *ldz, work, iwork, threads);
   }
   const StedcSizes least = SizesForStedc(compz, *n);
   *work = WorkspaceAnswer<R>(least.work);

@@ -42,15 +42,22 @@ void RotateStripe(const RotationBatch<R>& batch, int stripe, const RealColumns<R
                              std::min<std::int64_t>(StripeCopy<R>::kRows, z.rows - row));
 }
 
-/// Makes d the eigenvalues, and multiplies the eigenvectors into Z. Returns whether there was
-/// memory for it: else, nothing is done.
+constexpr const char* kNoRotationArrays =
+    "STEQR_ORV_THREAD: memory allocation failed for rotations accumulation work arrays, steqr "
+    "netlib will be used";
+constexpr const char* kNoWorkArrays =
+    "STEQR_ORV_THREAD: memory allocation failed for work arrays, steqr netlib will be used";
+
+/// Makes d the eigenvalues, and multiplies the eigenvectors into Z. Returns null, or the message
+/// that memory is short: then nothing is done.
 template <class R>
-bool IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
+const char* IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
   constexpr int kFewRotations = 2048;
   const std::int64_t size = std::max<std::int64_t>(kFewRotations, RotationRing<R>::BatchSize(n));
   return WithRoom<Rotation<R>>(size + kLanes<R>, [&](Rotation<R>* room) {
-    return WithRoom<R>(StripeCopy<R>::Room(n), [&](R* copy) {
-      if (room == nullptr || copy == nullptr) return false;
+    return WithRoom<R>(StripeCopy<R>::Room(n), [&](R* copy) -> const char* {
+      if (room == nullptr) return kNoRotationArrays;
+      if (copy == nullptr) return kNoWorkArrays;
       QlIteration<R> iteration(n, d, e);
       RotationBatch<R> batch;
       for (bool isLeft = true; isLeft;) {
@@ -58,18 +65,19 @@ bool IterateAlone(int n, R* d, R* e, const RealColumns<R>& z, int stripes) {
         isLeft = iteration.Record(batch);
         for (int stripe = 0; stripe < stripes; ++stripe) RotateStripe(batch, stripe, z, copy);
       }
-      return true;
+      return nullptr;
     });
   });
 }
 
 /// The same by several threads.
 template <class R>
-bool IterateTogether(int n, R* d, R* e, const RealColumns<R>& z, int stripes, int threads) {
+const char* IterateTogether(int n, R* d, R* e, const RealColumns<R>& z, int stripes, int threads) {
   SteqrTaskDag graph(stripes, RotationRing<R>::kWindow);
   RotationRing<R> ring(n);
   const Buffer<R> copies = AllocateBuffer<R>(threads * StripeCopy<R>::Room(n));
-  if (!graph.IsAllocated() || !ring.IsAllocated() || !copies) return false;
+  if (!ring.IsAllocated()) return kNoRotationArrays;
+  if (!graph.IsAllocated() || !copies) return kNoWorkArrays;
   QlIteration<R> iteration(n, d, e);
   OnWorkers(threads, [&](int member, int) {
     R* const copy = copies.get() + member * StripeCopy<R>::Room(n);
@@ -81,7 +89,7 @@ bool IterateTogether(int n, R* d, R* e, const RealColumns<R>& z, int stripes, in
       }
     });
   });
-  return true;
+  return nullptr;
 }
 
 /// INFO: the off-diagonal elements that didn't become zero.
@@ -104,13 +112,12 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
   if (IsOneOf(compz, "I")) {
     LasetWithThreads("F", n, n, z, ldz, ThreadsToMove(n, threads), ThreadPolicyTuned, T(0), T(1));
   }
-  const bool isDone =
-      order != nullptr && (threads > 1 ? IterateTogether(n, d, e, columns, stripes, threads)
-                                       : IterateAlone(n, d, e, columns, stripes));
+  const char* const fault = order == nullptr ? kNoWorkArrays
+                            : threads > 1    ? IterateTogether(n, d, e, columns, stripes, threads)
+                                             : IterateAlone(n, d, e, columns, stripes);
   int info = 0;
-  if (!isDone) {
-    OrvInform(
-        "STEQR_ORV_THREAD: memory allocation failed for work arrays, steqr netlib will be used");
+  if (fault != nullptr) {
+    OrvInform(fault);
     fortran::steqr<T>(compz, &n, d, e, z, &ldz, work, &info, 1);
     return info;
   }
@@ -119,14 +126,19 @@ int SteqrWithVectors(const char* compz, int n, Real<T>* d, Real<T>* e, T* z, int
   return info;
 }
 
-}  // namespace
-
-template <class R>
-int SteqrValuesOnly(int n, R* d, R* e) {
-  QlIteration<R>(n, d, e).Run();
+template <Beside beside, class R>
+int FindValuesOnly(int n, R* d, R* e) {
+  QlIteration<R, beside>(n, d, e).Run();
   const int info = NonZeros(n, e);
   if (info == 0) SortValues(n, d);
   return info;
+}
+
+}  // namespace
+
+template <class R>
+int Sterf(int n, R* d, R* e) {
+  return FindValuesOnly<Beside::Squares>(n, d, e);
 }
 
 template <class T>
@@ -138,7 +150,7 @@ void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const 
   });
   if (!isValid || *n == 0) return;
   if (IsOneOf(compz, "N")) {
-    *info = SteqrValuesOnly(*n, d, e);
+    *info = FindValuesOnly<Beside::Elements>(*n, d, e);
   } else {
     *info = WithRoom<int>(3 * std::int64_t{*n}, [&](int* order) {
       return SteqrWithVectors(compz, *n, d, e, z, *ldz, work, order);
@@ -150,7 +162,7 @@ void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const 
   template void Steqr(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
-template int SteqrValuesOnly(int, float*, float*);
-template int SteqrValuesOnly(int, double*, double*);
+template int Sterf(int, float*, float*);
+template int Sterf(int, double*, double*);
 
 }  // namespace qlapack

@@ -13,8 +13,8 @@ template <class T>
 void Steqr(const char* compz, const int* n, Real<T>* d, Real<T>* e, T* z, const int* ldz,
            Real<T>* work, int* info);
 
-/// The eigenvalues alone, in ascending order. Returns INFO.
+/// ?STERF: the eigenvalues alone, in ascending order, and sooner. Returns INFO.
 template <class R>
-int SteqrValuesOnly(int n, R* d, R* e);
+int Sterf(int n, R* d, R* e);
 
 }  // namespace qlapack

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <type_traits>
-#include <utility>
 
 namespace qlapack {
 namespace {
@@ -12,10 +11,10 @@ namespace {
 template <class R>
 constexpr R kEps = std::numeric_limits<R>::epsilon() / 2;
 
-/// A block is scaled to a norm near this power of two: the sixth powers of its elements fit into a
-/// double, the squares into R, and the squares of elements as small as can be don't vanish.
+/// A block is scaled to a norm near this power of two: sums of squares of its large elements don't
+/// overflow, and the squares of elements as small as can be don't vanish.
 template <class R>
-constexpr int kExponent = std::is_same_v<R, float> ? 58 : 150;
+constexpr int kExponent = std::is_same_v<R, float> ? 58 : 500;
 
 /// Half the difference of the eigenvalues of | a b | and its sign, plus half of a - c: the first
 ///                                           | b c |
@@ -25,6 +24,26 @@ double HalfGap(double a, double square, double c) {
   return half + std::copysign(std::sqrt(Fma(half, half, square)), half);
 }
 
+struct Givens {
+  double c, s, r;
+};
+
+/// The rotation of ?LARTG: c g + s f = r and c f - s g = 0, with c >= 0. The square of f has to be
+/// a normal number, as that of an element is which isn't negligible.
+Givens GivensFor(double g, double f) {
+  const double r = std::copysign(std::sqrt(Fma(g, g, f * f)), g);
+  return {g / r, f / r, r};
+}
+
+/// The same for f = s e. If that product vanished among small elements, the shift would never reach
+/// the large ones behind them. But g has the factor s, too, and it can be taken out of both.
+Givens GivensFor(double g, double s, double e) {
+  constexpr double kRootOfLeast = 0x1p-511;
+  if (std::abs(s * e) >= kRootOfLeast) return GivensFor(g, s * e);
+  const Givens rotation = GivensFor(g / s, e);
+  return {rotation.c, rotation.s, rotation.r * s};
+}
+
 struct NoRecorder {
   explicit operator bool() const { return true; }
   void Record(double, double) {}
@@ -32,45 +51,44 @@ struct NoRecorder {
 
 }  // namespace
 
-template <class R>
-void QlIteration<R>::Run() {
+template <class R, Beside beside>
+void QlIteration<R, beside>::Run() {
   Iterate([](int, int, int) { return NoRecorder(); });
 }
 
-template <class R>
-bool QlIteration<R>::Record(RotationBatch<R>& batch) {
-  const bool isLeft = Iterate([&](int column, int direction, int length) {
+template <class R, Beside beside>
+bool QlIteration<R, beside>::Record(RotationBatch<R>& batch) requires(beside == Beside::Elements) {
+  return Iterate([&](int column, int direction, int length) {
     return batch.AddSweep(column, direction, length);
   });
-  batch.TakeRoots();
-  return isLeft;
 }
 
 /// Sweeps through one piece after the other, until there is no room for the next sweep's rotations.
-template <class R>
+template <class R, Beside beside>
 template <class BeginSweep>
-bool QlIteration<R>::Iterate(BeginSweep beginSweep) {
+bool QlIteration<R, beside>::Iterate(BeginSweep beginSweep) {
   while (const auto piece = NextPiece()) {
     const auto [first, last] = *piece;
     const auto recorder = beginSweep(block_.Column(last), -block_.direction, last - first);
     if (!recorder) return true;
     if (last == first + 1) {
       SolvePair(first, recorder);
-    } else {
-      Sweep(*piece, recorder);
+      continue;
     }
+    beside == Beside::Squares ? SweepWithSquares(*piece) : Sweep(*piece, recorder);
+    --sweepsLeft_;
   }
   return false;
 }
 
 /// The first elements that are still joined; none when all are eigenvalues, or when the sweeps are
 /// used up.
-template <class R>
-std::optional<typename QlIteration<R>::Piece> QlIteration<R>::NextPiece() {
+template <class R, Beside beside>
+std::optional<typename QlIteration<R, beside>::Piece> QlIteration<R, beside>::NextPiece() {
   constexpr R kTiny = std::numeric_limits<R>::min();
   const auto isNegligible = [this](int i) {
     const R bound = kEps<R> * block_.D(i) * (kEps<R> * block_.D(i + 1));
-    return std::abs(block_.E(i)) <= std::abs(bound) + kTiny;
+    return Square(i) <= std::abs(bound) + kTiny;
   };
   do {
     for (; solved_ < block_.order; ++solved_) {
@@ -79,18 +97,18 @@ std::optional<typename QlIteration<R>::Piece> QlIteration<R>::NextPiece() {
       if (last + 1 < block_.order) block_.E(last) = 0;
       if (last == solved_) continue;
       if (sweepsLeft_ > 0) return Piece{solved_, last};
-      TakeRoots();
+      ScaleBack();
       return std::nullopt;
     }
-    TakeRoots();
+    ScaleBack();
   } while (BeginBlock());
   return std::nullopt;
 }
 
 /// Takes the elements up to the next negligible one between them. Looks at them from the side on
 /// which the smaller ones lie.
-template <class R>
-bool QlIteration<R>::BeginBlock() {
+template <class R, Beside beside>
+bool QlIteration<R, beside>::BeginBlock() {
   const int first = nextBlock_;
   if (first == n_) return false;
   int last = first;
@@ -110,13 +128,13 @@ bool QlIteration<R>::BeginBlock() {
   block_ = std::abs(d_[last]) < std::abs(d_[first])
                ? TridiagonalView<R>{d_ + last, e_ + last - 1, -1, last, order}
                : TridiagonalView<R>{d_ + first, e_ + first, 1, first, order};
-  if (order > 1) Square();
+  if (order > 1) Scale();
   return true;
 }
 
-/// Scales the block by a power of two, and squares its off-diagonal elements.
-template <class R>
-void QlIteration<R>::Square() {
+/// Scales the block by a power of two, and squares its off-diagonal elements if those are wanted.
+template <class R, Beside beside>
+void QlIteration<R, beside>::Scale() {
   R norm = 0;
   R nothing = 0;
   for (int i = 0; i < block_.order; ++i) {
@@ -133,90 +151,116 @@ void QlIteration<R>::Square() {
     block_.D(i) *= factor;
     if (i + 1 == block_.order) break;
     const double e = block_.E(i) * factor;
-    block_.E(i) = e * std::abs(e);
+    block_.E(i) = beside == Beside::Squares ? e * e : e;
   }
 }
 
-template <class R>
-void QlIteration<R>::TakeRoots() {
+/// Squares stay as they are: all that counts of them is whether they are zero.
+template <class R, Beside beside>
+void QlIteration<R, beside>::ScaleBack() {
   if (block_.order < 2) return;
   const double factor = std::scalbn(1.0, -exponent_);
   for (int i = 0; i < block_.order; ++i) {
     block_.D(i) *= factor;
-    if (i + 1 == block_.order) break;
-    R& e = block_.E(i);
-    if (e != 0) e = std::copysign(std::sqrt(std::abs(e)) * factor, e);
+    if (beside == Beside::Elements && i + 1 < block_.order) block_.E(i) *= factor;
   }
 }
 
-/// Two joined elements need no iteration.
-template <class R>
-template <class Recorder>
-void QlIteration<R>::SolvePair(int first, Recorder recorder) {
-  R& a = block_.D(first);
-  R& b = block_.E(first);
-  R& c = block_.D(first + 1);
-  const double square = std::abs(b);
-  const double h = HalfGap(a, square, c);
-  const double difference = square / h;
-  const double length = Fma(h, h, square);
-  recorder.Record(h * h / length, std::copysign(square / length, b * h));
-  a += difference;
-  c -= difference;
-  b = 0;
+/// Of the element between i and i + 1.
+template <class R, Beside beside>
+double QlIteration<R, beside>::Square(int i) const {
+  const double e = block_.E(i);
+  return beside == Beside::Squares ? e : e * e;
 }
 
-/// One QL step with Wilkinson's shift, T - shift = Q L and T := L Q + shift, from the last element
-/// up to the first one, whose off-diagonal element becomes small.
+/// What D(first) lacks of the nearer eigenvalue of the 2 x 2 matrix that begins with it. That
+/// eigenvalue is Wilkinson's shift.
+template <class R, Beside beside>
+double QlIteration<R, beside>::Correction(int first) const {
+  return Square(first) / HalfGap(block_.D(first), Square(first), block_.D(first + 1));
+}
+
+/// Two joined elements need no iteration.
+template <class R, Beside beside>
+template <class Recorder>
+void QlIteration<R, beside>::SolvePair(int first, Recorder recorder) {
+  if constexpr (beside == Beside::Elements) {
+    const Givens vector =
+        GivensFor(HalfGap(block_.D(first), Square(first), block_.D(first + 1)), block_.E(first));
+    recorder.Record(vector.c, vector.s);
+  }
+  const double correction = Correction(first);
+  block_.D(first) += correction;
+  block_.D(first + 1) -= correction;
+  block_.E(first) = 0;
+}
+
+/// One QL step, T - shift = Q L and T := L Q + shift, from the last element up to the first one,
+/// whose off-diagonal element becomes small. The letters are those of ?STEQR.
+///
+/// Only the first rotation knows of the shift. It leaves an element f outside the three diagonals,
+/// which each of the others moves up by a row. A rotation takes p from one diagonal element and
+/// gives it to the next, so small elements aren't rounded to the last digit of a large shift.
+template <class R, Beside beside>
+template <class Recorder>
+void QlIteration<R, beside>::Sweep(Piece piece, Recorder recorder) {
+  const auto [first, last] = piece;
+  const TridiagonalView<R> block = block_;
+  double g = double{block.D(last)} - block.D(first) - Correction(first);
+  double c = 1, s = 1, p = 0;
+  for (int i = last - 1; i >= first; --i) {
+    const double b = c * block.E(i);
+    const Givens rotation = GivensFor(g, s, block.E(i));
+    c = rotation.c;
+    s = rotation.s;
+    recorder.Record(c, -s);
+    if (i < last - 1) block.E(i + 1) = rotation.r;
+
+    g = block.D(i + 1) - p;
+    const double r = Fma(block.D(i) - g, s, c * (2 * b));
+    p = s * r;
+    block.D(i + 1) = g + p;
+    g = Fma(c, r, -b);
+  }
+  block.D(first) -= p;
+  block.E(first) = g;
+}
+
+/// The same step as ?STERF does it; a doubled letter is a square.
 ///
 /// Each rotation makes the off-diagonal element e zero with what the one before has made of a
 /// diagonal element: c = p / r and s = e / r, r^2 = p^2 + e^2. Then c p belongs to the new
 /// diagonal.
-template <class R>
-template <class Recorder>
-void QlIteration<R>::Sweep(Piece piece, Recorder recorder) {
+template <class R, Beside beside>
+void QlIteration<R, beside>::SweepWithSquares(Piece piece) {
   const auto [first, last] = piece;
   const TridiagonalView<R> block = block_;
-  const double top = block.D(first);
-  const double topSquare = std::abs(block.E(first));
-  const double shift = top + topSquare / HalfGap(top, topSquare, block.D(first + 1));
-
+  const double shift = block.D(first) + Correction(first);
   double cp = block.D(last) - shift;
   double pp = cp * cp;
-  double sign = std::copysign(1.0, cp);  // of p and c
-  double cc = 1, signBefore = 1, ss = 0;
+  double cc = 1, ss = 0;
   for (int i = last - 1; i >= first; --i) {
     const double d = block.D(i);
-    const double e = block.E(i);
-    const double ee = std::abs(e);
+    const double ee = block.E(i);
     const double rr = pp + ee;
-    const double inverse = 1 / rr;
-    if (i < last - 1) block.E(i + 1) = std::copysign(ss * rr, block.E(i + 1));
-
+    if (i < last - 1) block.E(i + 1) = ss * rr;
     const double ccBefore = cc;
-    cc = pp * inverse;
-    ss = ee * inverse;
-    recorder.Record(sign * cc, std::copysign(ss, -e));
+    cc = pp / rr;
+    ss = ee / rr;
 
-    const double product = Fma(pp, d - shift, -(ee * cp));  // the next c p, times r^2
-    const double next = product * inverse;
+    const double next = Fma(cc, d - shift, -(ss * cp));
     block.D(i + 1) = cp + (d - next);
     cp = next;
-    const double divisor = pp * rr;
-    if (divisor > std::numeric_limits<double>::min()) {
-      pp = product * product / divisor;
-      signBefore = std::exchange(sign, sign * std::copysign(1.0, product));
-    } else {  // c is zero
-      pp = ccBefore * ee;
-      signBefore = std::exchange(sign, -signBefore);
-    }
+    // Where c^2 has lost digits it counts as zero. And (c p)^2 would vanish long before p^2 does.
+    pp = cc >= std::numeric_limits<double>::min() ? cp / cc * cp : ccBefore * ee;
   }
-  block.E(first) = std::copysign(ss * pp, sign * block.E(first));
+  block.E(first) = ss * pp;
   block.D(first) = shift + cp;
-  --sweepsLeft_;
 }
 
 template class QlIteration<float>;
 template class QlIteration<double>;
+template class QlIteration<float, Beside::Squares>;
+template class QlIteration<double, Beside::Squares>;
 
 }  // namespace qlapack

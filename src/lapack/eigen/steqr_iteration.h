@@ -1,8 +1,5 @@
-// The implicit QL iteration of ?STEQR on a symmetric tridiagonal matrix.
-//
-// Where a step waits for a square root, it waits long. So the iteration works with the squares of
-// all off-diagonal elements, and of the sines and cosines of its rotations: those need a division
-// only. The roots are taken later, many at once. Each square has the sign of its root.
+// The implicit QL iteration on a symmetric tridiagonal matrix, in the two forms of ?STEQR and
+// ?STERF.
 #pragma once
 
 #include <cstdint>
@@ -27,11 +24,15 @@ struct TridiagonalView {
   int Column(int i) const { return column + i * direction; }
 };
 
+/// What the iteration keeps of the elements beside the diagonal. With their squares it needs no
+/// square roots, but it has no rotations for the eigenvectors either.
+enum class Beside { Elements, Squares };
+
 /// Turns the diagonal into the eigenvalues, and the off-diagonal elements into zeros. The matrix is
 /// cut into blocks where these are negligible, and the blocks are treated in order. When the sweeps
 /// are used up, the rest stays as it is. A block with an infinite element or a NaN becomes all NaN,
 /// and ends the iteration.
-template <class R>
+template <class R, Beside beside = Beside::Elements>
 class QlIteration {
  public:
   /// The diagonal d has n elements, e one less.
@@ -39,7 +40,7 @@ class QlIteration {
 
   void Run();
   /// Records the rotations as well, until the batch is full; whether anything is left to be done.
-  bool Record(RotationBatch<R>& batch);
+  bool Record(RotationBatch<R>& batch) requires(beside == Beside::Elements);
 
  private:
   /// The elements `first` to `last` of the block, all joined.
@@ -52,12 +53,15 @@ class QlIteration {
   bool Iterate(BeginSweep beginSweep);
   std::optional<Piece> NextPiece();
   bool BeginBlock();
-  void Square();
-  void TakeRoots();
+  void Scale();
+  void ScaleBack();
+  double Square(int i) const;
+  double Correction(int first) const;
   template <class Recorder>
   void SolvePair(int first, Recorder recorder);
   template <class Recorder>
   void Sweep(Piece piece, Recorder recorder);
+  void SweepWithSquares(Piece piece);
 
   const int n_;
   R* const d_;

@@ -1,6 +1,5 @@
 #include "lapack/eigen/steqr_rotations.h"
 
-#include <cmath>
 #include <limits>
 
 #include "gemm/registers.h"
@@ -27,23 +26,6 @@ SweepRecorder<R> RotationBatch<R>::AddSweep(int column, int direction, int lengt
   std::fill_n(first, wave.Size(), Rotation<R>{1, 0});
   waves_[count_++] = wave;
   return SweepRecorder<R>(first);
-}
-
-/// Many rotations in a row may be nearly the same, and errors of the same sign would add up. So the
-/// larger one of sine and cosine is made to fit the smaller one.
-template <class R>
-void RotationBatch<R>::TakeRoots() {
-  if (count_ == 0) return;
-  const Wave<R>& last = waves_[count_ - 1];
-  for (Rotation<R>* next = room_; next != last.rotations + last.Size(); ++next) {
-    const R c = std::sqrt(std::abs(next->c));
-    const R s = std::sqrt(std::abs(next->s));
-    const R large = c > s ? c : s;
-    const R small = c > s ? s : c;
-    const R better = large + ((1 - large) * (1 + large) - small * small) / 2;
-    *next = {std::copysign(c > s ? better : c, next->c),
-             std::copysign(c > s ? s : better, next->s)};
-  }
 }
 
 namespace {

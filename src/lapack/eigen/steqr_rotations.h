@@ -39,16 +39,15 @@ struct Wave {
   std::int64_t Size() const { return std::int64_t{Rows()} * kSweeps; }  ///< rotations, all told
 };
 
-/// Where a sweep writes its rotations, one after the other: their squares with the signs of c and
-/// s.
+/// Where a sweep writes its rotations, one after the other.
 template <class R>
 class SweepRecorder {
  public:
   explicit SweepRecorder(Rotation<R>* first) : next_(first) {}
   explicit operator bool() const { return next_ != nullptr; }
 
-  void Record(double cc, double ss) {
-    *next_ = {static_cast<R>(cc), static_cast<R>(ss)};
+  void Record(double c, double s) {
+    *next_ = {static_cast<R>(c), static_cast<R>(s)};
     next_ += Wave<R>::kSweeps;
   }
 
@@ -68,8 +67,6 @@ class RotationBatch {
 
   /// Takes a sweep of `length` rotations that begins at a column; false when the batch is full.
   SweepRecorder<R> AddSweep(int column, int direction, int length);
-  /// Makes rotations of the squares that were recorded.
-  void TakeRoots();
 
   const Wave<R>* begin() const { return waves_; }
   const Wave<R>* end() const { return waves_ + count_; }

@@ -92,7 +92,10 @@ class Bisection {
   }
 
  private:
-  R EndOfCell(int cell) const { return low_ + (high_ - low_) / cells_ * (cell + 1); }
+  /// The sum would round a small `high_` away beside a large `low_`.
+  R EndOfCell(int cell) const {
+    return cell == cells_ - 1 ? high_ : low_ + (high_ - low_) / cells_ * (cell + 1);
+  }
 
   void CountBatch(int first) const {
     R ends[kBatch<R>];
@@ -199,7 +202,7 @@ int FindEigenvalues(int n, R* d, R* e) {
       return 0;
     }
   }
-  return SteqrValuesOnly(n, d, e);
+  return Sterf(n, d, e);
 }
 
 template int FindEigenvalues(int, float*, float*);
