@@ -9,7 +9,10 @@
 #include "householder/reflector_panels.h"
 #include "support/blas.h"
 #include "support/matrices.h"
+#include "support/settings.h"
 #include "support/threads.h"
+#include "teams/geqrt_team.h"
+#include "threads/one_region.h"
 
 namespace qlapack {
 namespace fortran {
@@ -41,12 +44,12 @@ struct Factored {
 
 template <class T>
 Factored<T> ByReference(TestMatrix<T> a) {
-  const int n = a.columns;
-  std::vector<T> tau(n), work(n);
+  const int n = a.columns, k = std::min(a.rows, n);
+  std::vector<T> tau(k), work(n);
   int info = 0;
   fortran::geqr2<T>(&a.rows, &n, a.data.data(), &a.ld, tau.data(), work.data(), &info);
-  TestMatrix<T> t(n, n, n);
-  fortran::larft<T>("F", "C", &a.rows, &n, a.data.data(), &a.ld, tau.data(), t.data.data(), &n, 1,
+  TestMatrix<T> t(k, k, k);
+  fortran::larft<T>("F", "C", &a.rows, &k, a.data.data(), &a.ld, tau.data(), t.data.data(), &k, 1,
                     1);
   return {a, tau, t};
 }
@@ -159,6 +162,67 @@ TYPED_TEST(Householder, PanelsDontWaitForLateMembers) {
   for (int late = 0; late < kMembers; ++late) {
     EXPECT_TRUE(HasSameBits(ByShares(a, kMembers, late).a, expected.a));
   }
+}
+
+/// Expects that GeqrtTeam gives these factors, and T if that is asked for, and writes nothing else.
+template <class T>
+void ExpectOfGeqrtTeam(const Factored<T>& expected, const char* flag, TestMatrix<T> a, int lwork) {
+  const int k = expected.t.rows;
+  TestMatrix<T> t(k, k, k + 2, 1), expectedT = t;
+  for (int j = 0; *flag == 'R' && j < k; ++j) std::copy_n(&expected.t(0, j), k, &expectedT(0, j));
+  std::vector<T> tau(k), work(lwork, std::numeric_limits<Real<T>>::quiet_NaN());
+  work.push_back(7);
+  EXPECT_EQ(GeqrtTeam(flag, a.rows, a.columns, a.data.data(), a.ld, tau.data(), t.data.data(), t.ld,
+                      work.data(), lwork, AskThreadBudget()),
+            0);
+  EXPECT_LE(Difference(a.data, expected.a.data), kRounding);
+  EXPECT_LE(Difference(tau, expected.tau), kRounding);
+  EXPECT_LE(Difference(t.data, expectedT.data), kRounding);
+  EXPECT_EQ(work.back(), T(7));
+}
+
+TYPED_TEST(Householder, GeqrtTeamFactorsWithAnyThreadsAndMemory) {
+  using T = TypeParam;
+  struct Shape {
+    int rows, columns;
+  };
+  for (const Shape shape : {Shape{1, 1}, {5, 12}, {9, 9}, {300, 1}, {70, 19}, {603, 59}}) {
+    const int m = shape.rows, n = shape.columns;
+    auto a = RandomMatrix<T>(m, n, m + 3);
+    if (n > 10) std::fill_n(&a(0, 2), m, T(0));
+    const auto expected = ByReference(a);
+    for (const char* flag : {"R", "L"}) {
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << flag);
+      for (const int threads : {1, 3, 8}) {
+        SCOPED_TRACE(testing::Message() << threads << " threads");
+        const probes::Threads scope(threads, ThreadPolicyAll);
+        probes::TakeRegions();
+        ExpectOfGeqrtTeam(expected, flag, a, n * n * threads);
+        EXPECT_EQ(probes::TakeRegions(), threads > 1 && m >= 70);
+      }
+      const probes::Threads scope(3);
+      const auto check = [&] { ExpectOfGeqrtTeam(expected, flag, a, n * n * 3); };
+#pragma omp teams num_teams(1) thread_limit(2)
+      check();
+      InOneRegion(true, check);
+      WithEachAllocationFailing(check);
+      for (const int lwork : {0, n, n * n * 3 - 1}) ExpectOfGeqrtTeam(expected, flag, a, lwork);
+    }
+  }
+  EXPECT_TRUE(probes::TakeReports().empty());
+}
+
+TEST(GeqrtTeam, TellsItsWorkspace) {
+  const auto ask = [](int n, int threads) {
+    float answer = 0;
+    const int info = GeqrtTeam<float>("R", n, n, nullptr, n, nullptr, nullptr, n, &answer, -1,
+                                      {threads, ThreadPolicyTuned});
+    return std::pair<int, std::int64_t>(info, answer);
+  };
+  using Answer = decltype(ask(0, 0));
+  EXPECT_EQ(ask(32, 8), Answer(0, 8192));
+  EXPECT_EQ(ask(4097, 1), Answer(0, 4097 * 4097 + 1));  // the next number that a float has
+  EXPECT_EQ(ask(20000, 8), Answer(-1, 20000));
 }
 
 /// The reflectors lie in three panels, of which two are ready at a time.

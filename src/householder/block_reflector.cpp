@@ -25,17 +25,20 @@ void WriteOutReflectors(const Operand<T>& stored, bool isBackward, T* v) {
 template <class T>
 void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t) {
   const View<const T> columns = {v, rows, k, rows};
-  Multiply(1, columns.Adjoint(), columns, 0, View<T>{t, k, k, k});
-  FormT(k, tau, isBackward, t);
+  const View<T> square = {t, k, k, k};
+  Multiply(1, columns.Adjoint(), columns, 0, square);
+  FormT(tau, isBackward, square);
 }
 
 /// Each column becomes T(0:i, i) = -tau(i) T(0:i, 0:i) V^H v(i).
 template <class T>
-void FormT(int k, const T* tau, bool isBackward, T* t) {
+void FormT(const T* tau, bool isBackward, const View<T>& t) {
+  const int k = t.rows;
+  const std::int64_t ld = t.ld;
   // Seen in the opposite order, backward reflectors are forward ones.
   const std::int64_t step = isBackward ? -1 : 1;
-  T* const first = isBackward ? t + std::int64_t{k} * k - 1 : t;
-  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return first[step * (i + j * k)]; };
+  T* const first = isBackward ? t.data + (k - 1) * (ld + 1) : t.data;
+  const auto at = [&](std::int64_t i, std::int64_t j) -> T& { return first[step * (i + j * ld)]; };
   for (int i = 0; i < k; ++i) {
     const T factor = -tau[isBackward ? k - 1 - i : i];
     for (int j = 0; j < i; ++j) {
@@ -90,7 +93,7 @@ void ApplyT(Op op, bool isBackward, const Operand<T>& products, const T* tau, co
 #define QLAPACK_DEFINE(letter, T)                                \
   template void WriteOutReflectors(const Operand<T>&, bool, T*); \
   template void FormT(int, int, const T*, const T*, bool, T*);   \
-  template void FormT(int, const T*, bool, T*);                  \
+  template void FormT(const T*, bool, const View<T>&);           \
   template void ApplyT(Op, bool, const View<const T>&, const T*, const View<T>&);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

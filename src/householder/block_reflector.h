@@ -30,7 +30,7 @@ void FormT(int rows, int k, const T* v, const T* tau, bool isBackward, T* t);
 
 /// The same in the place of V^H V.
 template <class T>
-void FormT(int k, const T* tau, bool isBackward, T* t);
+void FormT(const T* tau, bool isBackward, const View<T>& t);
 
 /// Y := op(T) Y, from the products V^H V above the diagonal: what the reflectors one after the
 /// other take of columns C is V Y, where Y was V^H C.

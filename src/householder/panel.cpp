@@ -296,6 +296,14 @@ void SharedPanel<T>::Factor(SharedSteps::Member& next) {
   FactorBySteps(next);
 }
 
+template <class T>
+void SharedPanel<T>::Factor(TeamBarrierArea* barrier, const Team& team) {
+  FactorBySteps([&](auto work) {
+    work(team.rank);
+    BarrierWait(barrier, team.rank);
+  });
+}
+
 /// Calls work(share) for all shares.
 template <class T>
 template <class Steps, class Work>
@@ -449,8 +457,9 @@ void FactorWithT(const View<T>& v, T* r, T* t, T* room) {
     std::fill_n(column, j, T(0));
     column[j] = 1;
   }
-  MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 0, View<T>{t, n, n, n});
-  FormT(n, tau, false, t);
+  const View<T> square = {t, n, n, n};
+  MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 0, square);
+  FormT(tau, false, square);
 }
 
 #define QLAPACK_DEFINE(letter, T)                           \

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "threads/shared_steps.h"
+#include "threads/team.h"
 #include "tiles/view.h"
 
 namespace qlapack {
@@ -41,6 +42,8 @@ class SharedPanel {
   void Begin(int share, const View<T>& rows, std::int64_t first) const;
 
   void Factor(SharedSteps::Member& next);
+  /// By a team with a member for each share at least. All wait after each step, the last one too.
+  void Factor(TeamBarrierArea* barrier, const Team& team);
   /// Where there is one share, the calling thread needs no others.
   void FactorAlone() {
     FactorBySteps([](auto work) { work(0); });

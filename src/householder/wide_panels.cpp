@@ -99,7 +99,7 @@ void WidePanels<T>::MakeReady(int p) const {
     Copy(b.Adjoint(), panel.adjointOfB);
     MultiplyToTriangle(triangle, 1, panel.adjointOfB, b, 1, panel.t);
   }
-  FormT(k, tau_ + column, isBackward_, panel.t.data);
+  FormT(tau_ + column, isBackward_, panel.t);
 }
 
 template <class T>
