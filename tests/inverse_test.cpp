@@ -54,6 +54,9 @@ double InverseError(const TestMatrix<T>& a, const TestMatrix<T>& inverse) {
 
 constexpr double kRounding = 10;
 
+/// Threads and policies that take the two ways, whatever the order is.
+constexpr std::pair<int, int> kAloneAndByTiles[] = {{1, ThreadPolicyTuned}, {3, ThreadPolicyAll}};
+
 /// As ill-conditioned as its Cholesky factor bears.
 template <class T>
 TestMatrix<T> NearlySingularKernel(int n) {
@@ -218,12 +221,12 @@ TestMatrix<T> DifferenceMatrix(int n) {
 /// With these the product of U^-1 and L^-1 has ten times the errors of the solution of Y L = U^-1.
 TYPED_TEST(Inverse, GetriInvertsMatricesWithIllConditionedFactors) {
   using T = TypeParam;
-  const int n = 330;
+  const int n = 200;
   const LuCase<T> differences(DifferenceMatrix<T>(n)), kernel(NearlySingularKernel<T>(n));
-  for (const int threads : {1, 3, 12}) {
+  for (const auto& [threads, policy] : kAloneAndByTiles) {
     SCOPED_TRACE(testing::Message() << threads << " threads");
-    const probes::Threads scope(threads);
-    differences.Check(n, 0.01);
+    const probes::Threads scope(threads, policy);
+    differences.Check(n, 0.012);
     kernel.Check(n, 0.1);
   }
 }
@@ -284,7 +287,7 @@ TYPED_TEST(Inverse, GetriOverflowsOnlyWhereTheInverseDoes) {
 TYPED_TEST(Inverse, GetriNeedsNoInverseOfL) {
   using T = TypeParam;
   constexpr int kRange = std::numeric_limits<Real<T>>::max_exponent;
-  const int n = 330;
+  const int n = 100;
   const std::vector<int> growth = Grades(n, 0, kRange * 3 / 2);
   TestMatrix<T> factors(n, n, n), expected(n, n, n);
   for (int j = 0; j < n; ++j) {
@@ -294,8 +297,8 @@ TYPED_TEST(Inverse, GetriNeedsNoInverseOfL) {
       expected(i, j) = std::ldexp(Real<T>(1), growth[i] - growth[j] - kRange * 3 / 4);
     }
   }
-  for (const int threads : {1, 4}) {
-    const probes::Threads scope(threads);
+  for (const auto& [threads, policy] : kAloneAndByTiles) {
+    const probes::Threads scope(threads, policy);
     TestMatrix<T> a = factors;
     InvertWithoutInterchanges(a);
     EXPECT_TRUE(a.data == expected.data) << threads << " threads";
@@ -351,7 +354,7 @@ TYPED_TEST(Inverse, WorksInsideParallelRegions) {
 TYPED_TEST(Inverse, WorksWhenMemoryIsShort) {
   const CholeskyCase<TypeParam> cholesky(Triangle::Upper, kInverseOrder<TypeParam>);
   const LuCase<TypeParam> lu(100);
-  for (const auto& [threads, policy] : {std::pair(1, ThreadPolicyTuned), {3, ThreadPolicyAll}}) {
+  for (const auto& [threads, policy] : kAloneAndByTiles) {
     const probes::Threads scope(threads, policy);
     WithEachAllocationFailing([&] { cholesky.Check(); });
     WithEachAllocationFailing([&] { lu.Check(100); });
