@@ -160,10 +160,10 @@ const std::map<std::string, Tunable<T>> kTunables = {
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
         std::vector<Real<T>> d(m.n), e(m.n);
-        std::vector<T> tau(m.n);
-        T* const noVectors = nullptr;
-        ReduceInTwoStages(Triangle::Lower, m.n, m.a.data(), m.n, d.data(), e.data(), tau.data(),
-                          noVectors, true, {plan.threads, plan.blockSize, plan.stepsOfPart, 0});
+        std::vector<T> tau(m.n), hous2(4 * m.n);
+        ReduceInTwoStages(VectCode::kNowhere, Triangle::Lower, m.n, m.a.data(), m.n, d.data(),
+                          e.data(), tau.data(), hous2.data(),
+                          {plan.threads, plan.blockSize, plan.stepsOfPart, 0});
       }}}};
 
 // ---- the search ------------------------------------------------------------------------------

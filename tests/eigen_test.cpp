@@ -17,6 +17,7 @@
 #include "lapack/eigen/syevd.h"
 #include "qlapack.h"
 #include "support/eigenpairs.h"
+#include "support/graded_spectrum.h"
 #include "support/hard_matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -409,6 +410,24 @@ TYPED_TEST(EigenDrivers, KeepSmallValuesBetweenLargeElements) {
       const double expected = 2 - 2 * std::cos((i + 1) * std::numbers::pi / (n - 1));
       EXPECT_NEAR(x.values[i], expected, 50 * std::numeric_limits<Real<T>>::epsilon()) << i;
     }
+  }
+}
+
+/// An upper triangle is for matrices whose large end is the last, with two stages as with one.
+TYPED_TEST(EigenDrivers, KeepSmallEigenvaluesInTwoStages) {
+  using T = TypeParam;
+  const int n = 70;
+  for (const char* const uplo : {"L", "U"}) {
+    const int least = -std::numeric_limits<Real<T>>::digits;
+    const std::vector<int> grades = *uplo == 'L' ? Grades(n, 0, least) : Grades(n, least, 0);
+    const Reduction plan = *PlanTwoStageReduction<T>("N", uplo, n);
+    std::vector<T> work(2 * n + plan.reflectors + plan.work);
+    std::vector<Real<T>> rwork(3 * n);
+    Solution<T> x = Unsolved(uplo, GradedDefinite<T>(grades));
+    EXPECT_EQ(SolveByIteration("N", uplo, n, x.vectors.data.data(), x.vectors.ld, x.values.data(),
+                               work.data(), work.size(), rwork.data(), plan),
+              0);
+    EXPECT_LE(ErrorOfDeterminant(x.values, grades), 500000) << uplo;
   }
 }
 

@@ -1,16 +1,20 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cfenv>
 #include <cmath>
 #include <limits>
 #include <string>
 #include <vector>
 
+#include "householder/reflector.h"
 #include "lapack/reduction/sytrd_2stage.h"
+#include "lapack/reduction/sytrd_2stage_tuning.h"
 #include "qlapack.h"
 #include "support/blas.h"
 #include "support/eigenpairs.h"
+#include "support/graded_spectrum.h"
 #include "support/matrices.h"
 #include "support/reports.h"
 #include "support/settings.h"
@@ -99,7 +103,7 @@ void Check(const TestMatrix<T>& a) {
         EXPECT_TRUE(HasSameBits(x.a, Stored(triangle, x.a))) << "the other triangle has changed";
       }
       if (values.empty()) values = ValuesOf(x.d, x.e);
-      // Two reductions in one stage, in different orders, differ by up to a quarter of n.
+      // Two reductions, by way of different bands, differ by up to a quarter of n.
       EXPECT_LE(Difference(ValuesOf(x.d, x.e), values), 20 + a.columns / 2);
     }
   }
@@ -107,21 +111,186 @@ void Check(const TestMatrix<T>& a) {
 
 TYPED_TEST(TwoStages, GiveASimilarTridiagonalMatrixAndItsVectors) {
   for (const int threads : {1, 4}) {
-    const probes::Threads scope(threads);
+    const probes::Threads scope(threads, ThreadPolicyAll);
     // Bands are 32 to 64 elements wide: some of these matrices have no more, or one row.
-    for (const int n : {1, 2, 33, 49, 65, 130}) Check(RandomHermitian<TypeParam>(n));
+    for (const int n : {1, 2, 3, 6, 11, 33, 49, 65, 130}) Check(RandomHermitian<TypeParam>(n));
   }
+}
+
+/// Both stages as on paper: one reflector after the other, on the whole matrix.
+template <class T>
+struct OnPaper {
+  OnPaper(const TestMatrix<T>& matrix, int band, bool keepsAll)
+      : n(matrix.columns), whole(matrix), a(matrix), hous2(n * std::max(n, 4)) {
+    std::vector<std::vector<T>> reflectors;
+    for (int c = 0; c < n - band && n > band + 1; ++c) {
+      tau.push_back(Reflect(c, c + band, n));
+      reflectors.push_back(v);
+    }
+    a = bandMatrix = whole;
+    for (int c = 0; c < int(tau.size()); ++c) {
+      std::fill(&a(c / band * band + band, c), &a(c + band, c), T(0));
+      std::copy(reflectors[c].begin(), reflectors[c].end(), &a(c + band, c));
+    }
+    for (int sweep = 0; sweep < n - 1; ++sweep) {
+      for (int c = sweep, begin = sweep + 1; begin < n; c = begin, begin += band) {
+        const T tauOfStep = Reflect(c, begin, std::min(begin + band, n));
+        const int place = begin + n * (keepsAll ? sweep : sweep % 2);
+        std::copy(v.begin(), v.end(), &hous2[place]);
+        if (!keepsAll) hous2[place + 2 * n] = tauOfStep;
+        for (int i = 0; i < int(v.size()); ++i) written.push_back(place + i);
+        if (!keepsAll) written.push_back(place + 2 * n);
+      }
+    }
+  }
+
+  /// Eliminates the rows behind `begin` of a column, from both sides. Leaves v, and returns tau.
+  T Reflect(int column, int begin, int end) {
+    v.assign(&whole(begin, column), &whole(end - 1, column) + 1);
+    const T t = Larfg<T>(v.size(), v[0], v.data() + 1, 1);
+    v[0] = 1;
+    for (int j = 0; j < n; ++j) {
+      T sum = 0;
+      for (int i = begin; i < end; ++i) sum += Conj(t * v[i - begin]) * whole(i, j);
+      for (int i = begin; i < end; ++i) whole(i, j) -= v[i - begin] * sum;
+    }
+    for (int i = 0; i < n; ++i) {
+      T sum = 0;
+      for (int j = begin; j < end; ++j) sum += whole(i, j) * v[j - begin] * t;
+      for (int j = begin; j < end; ++j) whole(i, j) -= sum * Conj(v[j - begin]);
+    }
+    return t;
+  }
+
+  const int n;
+  TestMatrix<T> whole, a, bandMatrix = a;
+  std::vector<T> v, tau, hous2;
+  std::vector<int> written;  ///< the places of HOUS2 that reflectors take
+};
+
+/// Each sweep magnifies the rounding errors in the reflectors of the next ones.
+constexpr double kMagnified = 500000;
+
+TYPED_TEST(TwoStages, LeaveTheReflectorsOfBothStages) {
+  using T = TypeParam;
+  for (const char vect : {'N', 'V', 'U'}) {
+    const int band = Sytrd2StageBand<T>(vect != 'N', 100, 1);
+    for (const int n : {2, 7, band + 1, band + 2, 2 * band + 1, 2 * band + 5}) {
+      const TestMatrix<T> a = RandomHermitian<T>(n);
+      OnPaper<T> expected(a, band, vect == 'V');
+      expected.tau.resize(n);
+      TestMatrix<T> mirrored = expected.a;
+      for (int j = 0; j < n; ++j) {
+        for (int i = 0; i < j; ++i) mirrored(i, j) = Conj(mirrored(j, i));
+      }
+      for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
+        SCOPED_TRACE(testing::Message() << "n = " << n << ", " << char(triangle) << ", " << vect);
+        const probes::Threads scope(n % 2 == 0 ? 1 : 3, ThreadPolicyAll);
+        const Result<T> x = Reduce(vect, triangle, a);
+        EXPECT_LE(Difference(x.tau, expected.tau), kMagnified);
+        if (vect != 'V') {
+          EXPECT_LE(Difference(x.a.data, Stored(triangle, mirrored).data), kMagnified);
+        }
+        if (vect == 'U') continue;
+        EXPECT_EQ(x.hous2[0], T(4 * n));
+        std::vector<T> found, wanted;
+        for (const int place : expected.written) {
+          found.push_back(x.hous2[place]);
+          wanted.push_back(expected.hous2[place]);
+        }
+        EXPECT_LE(Difference(found, wanted), kMagnified);
+      }
+    }
+  }
+}
+
+TYPED_TEST(TwoStages, OfferTheFirstStageOnItsOwn) {
+  using T = TypeParam;
+  for (const auto& [n, band, threads] :
+       {std::array{1, 0, 1}, {5, 4, 3}, {5, 9, 1}, {9, 1, 1}, {40, 7, 3}, {45, 12, 8}}) {
+    const probes::Threads scope(threads);
+    const TestMatrix<T> a = RandomHermitian<T>(n);
+    const OnPaper<T> expected(a, band, false);
+    for (const char vect : {'N', 'V', 'U'}) {
+      SCOPED_TRACE(testing::Message() << "n = " << n << ", band " << band << ", " << vect);
+      Result<T> x(Stored(Triangle::Lower, a));
+      TestMatrix<T> ab(band + 1, n, band + 2, T(7)), wanted = ab, q(n, n, n + 1);
+      for (int j = 0; j < n; ++j) {
+        std::copy_n(&expected.bandMatrix(j, j), std::min(band + 1, n - j), &wanted(0, j));
+      }
+      const auto call = [&, n = n, band = band](int lwork) {
+        Sy2sbEntry(&vect, "L", n, band, x.a.data.data(), a.ld, ab.data.data(), ab.ld, x.tau.data(),
+                   &x.work, lwork, q.data.data(), q.ld, &x.info);
+        EXPECT_EQ(x.info, 0);
+      };
+      call(-1);
+      if (n == 40) {
+        EXPECT_EQ(x.work, T(2 * 49 + 280 + 280));
+      }
+      call(1);
+      EXPECT_LE(Difference(ab.data, wanted.data), 1000);
+      if (vect == 'N') continue;
+      TestMatrix<T> aq(n, n, n), qb = aq;
+      if (vect == 'V') q = x.a;
+      blas::Gemm(Op::None, Op::None, n, n, n, T(1), a.data.data(), a.ld, q.data.data(), q.ld, T(0),
+                 aq.data.data(), n);
+      blas::Gemm(Op::None, Op::None, n, n, n, T(1), q.data.data(), q.ld,
+                 expected.bandMatrix.data.data(), a.ld, T(0), qb.data.data(), n);
+      EXPECT_LE(Difference(aq.data, qb.data), 1000);
+      EXPECT_EQ(q(0, 0), T(1));
+    }
+  }
+}
+
+/// The large end is the first column, whichever triangle is stored. So it stays without memory.
+/// From the other end no digit would be left.
+TYPED_TEST(TwoStages, KeepTheSmallEigenvaluesOfGradedMatrices) {
+  using T = TypeParam;
+  const int most = std::numeric_limits<Real<T>>::max_exponent * 5 / 16;
+  const int digits = std::numeric_limits<Real<T>>::digits;
+  for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
+    for (const int n : {2, 12, 70}) {
+      const std::vector<int> grades = n < 70 ? Grades(n, most, -most) : Grades(n, 0, -digits);
+      WithEachAllocationFailing([&] {
+        const Result<T> x = Reduce('N', triangle, GradedDefinite<T>(grades));
+        EXPECT_LE(ErrorOfDeterminant(x.d, x.e, grades), 500000) << char(triangle) << ", n = " << n;
+      });
+    }
+  }
+  probes::TakeMessages();
+}
+
+/// TAU has as many elements as the first stage has reflectors, and gets no more from one stage.
+TYPED_TEST(TwoStages, LeaveTheReflectorsOfOneStageWhenMemoryIsShort) {
+  using T = TypeParam;
+  const int n = 90, one = 1;
+  const TestMatrix<T> a = RandomHermitian<T>(n);
+  Result<T> expected(Stored(Triangle::Lower, a));
+  PerPrecision<T>(ssytrd_, dsytrd_, chetrd_, zhetrd_)(
+      "L", &n, expected.a.data.data(), &a.ld, expected.d.data(), expected.e.data(),
+      expected.tau.data(), &expected.work, &one, &expected.info);
+  std::fill(expected.tau.end() - Sytrd2StageBand<T>(false, n, 1), expected.tau.end(), T(0));
+  probes::FailAllocation(1);
+  const Result<T> x = Reduce('N', Triangle::Lower, a);
+  probes::StopFailing();
+  EXPECT_EQ(probes::TakeMessages().size(), 1u);
+  EXPECT_EQ(x.info, 0);
+  EXPECT_EQ(x.d, expected.d);
+  EXPECT_EQ(x.tau, expected.tau);
+  EXPECT_EQ(x.work, expected.work);
+  EXPECT_TRUE(HasSameBits(x.a, expected.a));
 }
 
 /// Callers may know the least lengths without asking, and TAU has no element for the first rows.
 TYPED_TEST(TwoStages, WorkWithTheLeastWorkspace) {
   using T = TypeParam;
-  const int n = 40, lhous2 = n * n, lwork = n;
+  const int n = 70, lhous2 = n * n, lwork = n;
   const TestMatrix<T> a = RandomHermitian<T>(n);
   for (const char vect : {'N', 'V', 'U'}) {
     Result<T> x(Stored(Triangle::Lower, a));
     const T guard = 7;
-    std::vector<T> tau(1, guard), work(lwork + 1, guard);
+    std::vector<T> tau(n - Sytrd2StageBand<T>(vect != 'N', n, 1) + 1, guard),
+        work(lwork + 1, guard);
     x.hous2.assign(lhous2 + 1, guard);
     kReduce<T>(&vect, "L", &n, x.a.data.data(), &a.ld, x.d.data(), x.e.data(), tau.data(),
                x.hous2.data(), &lhous2, work.data(), &lwork, &x.info);
@@ -135,28 +304,33 @@ TYPED_TEST(TwoStages, WorkWithTheLeastWorkspace) {
   }
 }
 
-/// The same in two stages, whatever the order.
+/// The same by any plan, with Q in HOUS2.
 template <class T>
-bool ReduceByPlan(const TwoStagePlan& plan, Triangle triangle, const TestMatrix<T>& a, Result<T>& x,
-                  bool mayUseA) {
+bool ReduceByPlan(const TwoStagePlan& plan, Triangle triangle, const TestMatrix<T>& a,
+                  Result<T>& x) {
   const int n = a.columns;
   x.hous2.assign(n * n, T(0));
-  return ReduceInTwoStages(triangle, n, x.a.data.data(), a.ld, x.d.data(), x.e.data(), x.tau.data(),
-                           x.hous2.data(), mayUseA, plan);
+  return ReduceInTwoStages(VectCode::kApart, triangle, n, x.a.data.data(), a.ld, x.d.data(),
+                           x.e.data(), x.tau.data(), x.hous2.data(), plan);
 }
 
 TYPED_TEST(TwoStages, WorkWithAnyPlan) {
   const TestMatrix<TypeParam> a = RandomHermitian<TypeParam>(60);
   // Groups of reflectors that are wider than the band would be applied in the wrong order.
-  for (const TwoStagePlan& plan :
-       {TwoStagePlan{1, 32, 1, 48}, {3, 8, 1, 11}, {2, 16, 3, 3}, {4, 24, 2, 16}, {4, 64, 1, 8}}) {
+  for (const TwoStagePlan& plan : {TwoStagePlan{1, 32, 1, 48},
+                                   {3, 8, 1, 11},
+                                   {2, 16, 3, 3},
+                                   {4, 24, 2, 16},
+                                   {4, 64, 1, 8},
+                                   {3, 9, 1, 9},
+                                   {2, 12, 2, 48}}) {
     for (const Triangle triangle : {Triangle::Lower, Triangle::Upper}) {
       SCOPED_TRACE(testing::Message() << "band " << plan.band << ", " << char(triangle));
       Result<TypeParam> x(Stored(triangle, a));
       if constexpr (kIsComplex<TypeParam>) {  // which count nothing
         for (int i = 0; i < a.rows; ++i) x.a(i, i).imag(1000);
       }
-      EXPECT_TRUE(ReduceByPlan(plan, triangle, a, x, plan.threads == 3));
+      EXPECT_TRUE(ReduceByPlan(plan, triangle, a, x));
       EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
     }
   }
@@ -169,7 +343,7 @@ TYPED_TEST(TwoStages, ScaleExtremeMatrices) {
   const int n = 60;
   const TestMatrix<T> a = RandomHermitian<T>(n);
   Result<T> expected(a);
-  EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, a, expected, false));
+  EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, a, expected));
   const int half = std::numeric_limits<R>::max_exponent / 2;
   for (const int exponent : {half + 20, -half - 20}) {
     const R factor = std::ldexp(R(1), exponent);
@@ -177,7 +351,7 @@ TYPED_TEST(TwoStages, ScaleExtremeMatrices) {
     for (T& element : scaled.data) element *= factor;
     Result<T> x(scaled);
     std::feclearexcept(FE_ALL_EXCEPT);
-    EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, scaled, x, false));
+    EXPECT_TRUE(ReduceByPlan({1, 8, 1, 8}, Triangle::Lower, scaled, x));
     EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0);
     for (R& element : x.d) element /= factor;
     for (R& element : x.e) element /= factor;
@@ -188,7 +362,7 @@ TYPED_TEST(TwoStages, ScaleExtremeMatrices) {
 TYPED_TEST(TwoStages, GiveTheSameBitsInEveryRun) {
   ExpectTheSameBitsInEveryRun(RandomHermitian<TypeParam>(170), [](TestMatrix<TypeParam>& a) {
     Result<TypeParam> x(a);
-    EXPECT_TRUE(ReduceByPlan({4, 16, 2, 16}, Triangle::Lower, a, x, false));
+    EXPECT_TRUE(ReduceByPlan({4, 16, 2, 16}, Triangle::Lower, a, x));
     a = x.Q('U');
   });
 }
@@ -200,12 +374,12 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
   const TwoStagePlan plan = {4, 16, 1, 16};
   InsideParallelRegions([&] {
     Result<T> x(a);
-    EXPECT_TRUE(ReduceByPlan(plan, Triangle::Lower, a, x, false));
+    EXPECT_TRUE(ReduceByPlan(plan, Triangle::Lower, a, x));
     EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
   });
   WithEachAllocationFailing([&] {
     Result<T> x(a);
-    const bool isDone = ReduceByPlan(plan, Triangle::Lower, a, x, false);
+    const bool isDone = ReduceByPlan(plan, Triangle::Lower, a, x);
     if (isDone) {
       EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30);
     }
@@ -218,7 +392,7 @@ TYPED_TEST(TwoStages, WorkInsideParallelRegionsAndWhenMemoryIsShort) {
   const TestMatrix<T> large = RandomHermitian<T>(250);  // its work memory outgrows the stack
   for (const char vect : {'V', 'U'}) {
     WithEachAllocationFailing([&] {
-      const Result<T> x = Reduce(vect, Triangle::Lower, large);
+      const Result<T> x = Reduce(vect, vect == 'V' ? Triangle::Upper : Triangle::Lower, large);
       EXPECT_EQ(x.info, 0);
       EXPECT_LE(ReductionResidual(large, x.Q(vect), x.d, x.e), 30);
     });

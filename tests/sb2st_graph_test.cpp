@@ -78,5 +78,13 @@ TEST(Sb2stDag, LetsNobodyOvertakeASlowStep) {
   }
 }
 
+TEST(Sb2stFillSteps, CountsTheStepsOfSweeps) {
+  std::vector<int> steps(6, 99);
+  EXPECT_EQ(Sb2stFillSteps(17, 5, 0, 5, steps.data()), -1);
+  EXPECT_EQ(steps[0], 99);
+  EXPECT_EQ(Sb2stFillSteps(17, 5, 4, 5, steps.data()), 0);
+  EXPECT_EQ(steps, (std::vector{5, 3, 2, 1, 0, 99}));
+}
+
 }  // namespace
 }  // namespace qlapack

@@ -10,16 +10,20 @@
 
 namespace qlapack {
 
-/// D M D with D = 2^grades and M = I + u u^H / 10, where all elements of u are of size 1. Its
-/// elements determine all of its eigenvalues to their last digits, however small they are.
+/// D M D with D = 2^grades and M = L L^H, where L is a random triangle near the identity with ones
+/// on its diagonal. Its elements determine all of its eigenvalues to their last digits, however
+/// small they are.
 template <class T>
 TestMatrix<T> GradedDefinite(const std::vector<int>& grades) {
   const int n = grades.size();
+  const TestMatrix<T> random = RandomMatrix<T>(n, n, n);
+  const auto l = [&](int i, int k) {
+    return i == k ? T(1) : random(i, k) / std::sqrt(Real<T>(4 * n));
+  };
   TestMatrix<T> m(n, n, n);
   for (int j = 0; j < n; ++j) {
     for (int i = 0; i < n; ++i) {
-      m(i, j) = Real<T>(0.1 + (i == j));
-      if constexpr (kIsComplex<T>) m(i, j) *= T(std::polar(1.0, 1.0 * (i - j)));
+      for (int k = 0; k <= std::min(i, j); ++k) m(i, j) += l(i, k) * Conj(l(j, k));
     }
   }
   return Graded(m, grades, grades);
@@ -30,7 +34,7 @@ TestMatrix<T> GradedDefinite(const std::vector<int>& grades) {
 template <class R>
 double ErrorOfDeterminant(const std::vector<R>& values, std::vector<int> grades) {
   std::sort(grades.begin(), grades.end());
-  double ratio = 1 / (1 + grades.size() / 10.0);
+  double ratio = 1;
   for (std::size_t i = 0; i < grades.size(); ++i) {
     ratio *= std::ldexp(double{values[i]}, -2 * grades[i]);
   }

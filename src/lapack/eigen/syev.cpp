@@ -53,8 +53,7 @@ int SolveByIteration(const char* jobz, const char* uplo, int n, T* a, int lda, R
   const TridiagonalVectors<T> t(n, w, work, rwork);
   const int rest = work + lwork - t.rest;
   if (plan.stages == 2) {
-    lapack::Sytrd2Stage(*jobz, uplo, n, a, lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
-                        t.rest + plan.reflectors, rest - plan.reflectors);
+    ReduceByWayOfBand(*jobz, uplo, n, a, lda, t, rest - plan.reflectors, plan);
   } else {
     lapack::Sytrd(uplo, n, a, lda, t.d, t.e, t.tau, t.rest, rest);
     if (wantsVectors) FormReducedQ(TriangleOf(uplo), n, a, lda, t.tau, t.rest, rest);

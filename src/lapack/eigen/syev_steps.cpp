@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "lapack/reduction/entries.h"
+#include "lapack/reduction/sy2sb.h"
 #include "service/service.h"
 
 namespace qlapack {
@@ -48,6 +49,22 @@ Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   return {1, 0, static_cast<std::int64_t>(std::real(work))};
 }
 
+/// A graded matrix keeps its small eigenvalues if the reduction begins at its large end, and
+/// callers choose the triangle for that. One stage begins an upper one at the last column, two
+/// stages at the first: so they get its rows and columns in the opposite order.
+template <class T>
+void ReduceByWayOfBand(char vect, const char* uplo, int n, T* a, int lda,
+                       const TridiagonalVectors<T>& t, int length, const Reduction& plan) {
+  const bool isUpper = TriangleOf(uplo) == Triangle::Upper;
+  if (isUpper) ReverseUpperTriangle(n, a, lda);
+  lapack::Sytrd2Stage(vect, uplo, n, a, lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
+                      t.rest + plan.reflectors, length);
+  const VectCode code = VectCodeOf(&vect);
+  if (isUpper && code != VectCode::kNowhere) {
+    ReverseRows(code == VectCode::kInA ? View<T>{a, n, n, lda} : View<T>{t.rest, n, n, n});
+  }
+}
+
 template <class T>
 Real<T> ScaleIntoRange(Triangle triangle, int n, T* a, int lda) {
   using R = Real<T>;
@@ -69,10 +86,12 @@ void ScaleBack(R factor, int n, int info, R* w) {
   for (int i = 0; i < found; ++i) w[i] *= 1 / factor;
 }
 
-#define QLAPACK_DEFINE(letter, T)                                                            \
-  template int SyevPathSelect<T>(bool, int, int);                                            \
-  template std::optional<Reduction> PlanTwoStageReduction<T>(const char*, const char*, int); \
-  template Reduction PlanReduction<T>(const char*, const char*, int);                        \
+#define QLAPACK_DEFINE(letter, T)                                                                \
+  template int SyevPathSelect<T>(bool, int, int);                                                \
+  template std::optional<Reduction> PlanTwoStageReduction<T>(const char*, const char*, int);     \
+  template Reduction PlanReduction<T>(const char*, const char*, int);                            \
+  template void ReduceByWayOfBand(char, const char*, int, T*, int, const TridiagonalVectors<T>&, \
+                                  int, const Reduction&);                                        \
   template Real<T> ScaleIntoRange(Triangle, int, T*, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE

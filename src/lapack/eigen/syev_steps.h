@@ -52,6 +52,12 @@ struct TridiagonalVectors {
   }
 };
 
+/// A = Q T Q^H in two stages. `vect` tells where Q goes: nowhere ('N'), in the place of A ('V') or
+/// into the reflectors' room at `t.rest` ('U'). Behind that room, there are `length` elements.
+template <class T>
+void ReduceByWayOfBand(char vect, const char* uplo, int n, T* a, int lda,
+                       const TridiagonalVectors<T>& t, int length, const Reduction& plan);
+
 /// Scales a matrix whose largest entry is so small or so large that its square leaves the range of
 /// numbers. Returns the factor.
 template <class T>

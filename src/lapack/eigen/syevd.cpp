@@ -138,8 +138,7 @@ void SolveByDivideAndConquer(const SyevdArguments<T>& x, const Reduction& plan, 
   T* const z = q + plan.reflectors;
   const std::int64_t rest = work + lwork - z;
   if (plan.stages == 2) {
-    lapack::Sytrd2Stage(wantsVectors ? 'U' : 'N', x.uplo, n, x.a, *x.lda, t.d, t.e, t.tau, q,
-                        plan.reflectors, z, AsInt(rest));
+    ReduceByWayOfBand(wantsVectors ? 'U' : 'N', x.uplo, n, x.a, *x.lda, t, AsInt(rest), plan);
   } else {
     lapack::Sytrd(x.uplo, n, x.a, *x.lda, t.d, t.e, t.tau, z, AsInt(rest));
   }

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 #include "threads/threads.h"
 
@@ -60,6 +61,16 @@ void CopyMatrix(const Operand<T>& a, const View<T>& c) {
 }
 
 template <class T>
+void ReverseRows(const View<T>& a) {
+  OnWorkers(ThreadsToMove(a.rows, OrvGetMaxThreads()), [&](int member, int members) {
+    const Range mine = Share(a.columns, members, member);
+    for (std::int64_t j = mine.begin; j < mine.end; ++j) {
+      std::reverse(a.data + j * a.ld, a.data + j * a.ld + a.rows);
+    }
+  });
+}
+
+template <class T>
 Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda) {
   using R = Real<T>;
   std::int64_t largest = 0;
@@ -84,7 +95,25 @@ void ScaleTriangle(Triangle triangle, int n, T* a, int lda, Real<T> factor) {
   });
 }
 
+/// Each entry changes places with its mirror image in the other diagonal.
+template <class T>
+void ReverseUpperTriangle(int n, T* a, int lda) {
+  constexpr int kStripe = 32;  // the images of its columns share cache lines
+  OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
+    for (std::int64_t j = 0; j < n; ++j) {
+      if (j / kStripe % members != member) continue;
+      for (std::int64_t i = 0; i <= std::min(j, n - 1 - j); ++i) {
+        T& image = a[n - 1 - j + (n - 1 - i) * lda];
+        const T entry = std::exchange(a[i + j * lda], Conj(image));
+        image = Conj(entry);
+      }
+    }
+  });
+}
+
 #define QLAPACK_DEFINE(letter, T)                                 \
+  template void ReverseRows(const View<T>&);                      \
+  template void ReverseUpperTriangle(int, T*, int);               \
   template void CopyMatrix(const View<const T>&, const View<T>&); \
   template Real<T> LargestEntry(Triangle, int, T*, int);          \
   template void ScaleTriangle(Triangle, int, T*, int, Real<T>);

@@ -16,6 +16,10 @@ inline int ThreadsToMove(int n, int threads) {
 template <class T>
 void CopyMatrix(const Operand<T>& a, const View<T>& c);
 
+/// The rows of A as it is stored, in the opposite order.
+template <class T>
+void ReverseRows(const View<T>& a);
+
 // Of a Hermitian matrix, one triangle is stored.
 
 /// The largest part of an entry; NaN if there is one.
@@ -25,5 +29,9 @@ Real<T> LargestEntry(Triangle triangle, int n, T* a, int lda);
 /// A := factor A.
 template <class T>
 void ScaleTriangle(Triangle triangle, int n, T* a, int lda, Real<T> factor);
+
+/// A := J A J for an upper triangle, where J reverses the order of rows or columns.
+template <class T>
+void ReverseUpperTriangle(int n, T* a, int lda);
 
 }  // namespace qlapack

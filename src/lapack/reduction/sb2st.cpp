@@ -29,7 +29,7 @@ class Chase {
   /// the rounding of norms depends.
   static std::int64_t Length(int band) {
     constexpr std::int64_t kLine = 128 / sizeof(T);
-    return RoundUp(RoundUp(band, kElements<T>) + kElements<T> + 1, kLine);
+    return RoundUp(RoundUp(band, kBandUnit) + kElements<T> + 1, kLine);
   }
 
   /// `arriving` has a place for each part of the way, where it leaves the sweep's reflector for the
@@ -37,7 +37,6 @@ class Chase {
   Chase(const BandMatrix<T>& a, const SweepReflectors<T>& kept, T* arriving, T* room)
       : a_(a),
         band_(a.Band()),
-        rows_(RoundUp(band_, kElements<T>)),
         length_(Length(band_)),
         kept_(kept),
         arriving_(arriving),
@@ -57,7 +56,8 @@ class Chase {
     }
     for (int k = task.first; k < task.end; ++k) {
       const std::int64_t begin = task.sweep + 1 + std::int64_t{k} * band_;
-      if (kept_.data != nullptr) Keep(task.sweep, begin, v, tau);
+      std::copy_n(v, SizeAt(begin), kept_.Vector(task.sweep, k));
+      kept_.Tau(task.sweep, k) = tau;
       ApplyToSquare(begin, v, tau);
       if (begin + band_ < a_.Order()) {
         tau = ApplyBelow(begin, v, tau);
@@ -67,6 +67,9 @@ class Chase {
   }
 
  private:
+  /// The rows of a square that begins in that one: fewer at the end of the matrix.
+  int SizeAt(std::int64_t begin) const { return std::min<std::int64_t>(band_, a_.Order() - begin); }
+
   /// Makes the reflector that leaves one element of the column, a real one. Returns its tau.
   T Eliminate(T* column, T* v) const {
     std::copy_n(column, band_, v);
@@ -76,36 +79,31 @@ class Chase {
     return tau;
   }
 
-  void Keep(std::int64_t sweep, std::int64_t begin, const T* v, T tau) const {
-    T* const to = kept_.At(begin, sweep);
-    std::copy_n(v, std::min<std::int64_t>(band_, a_.Order() - begin), to);
-    *to = tau;
-  }
-
   /// D := H^H D H = D - w v^H - v w^H, with p = tau D v and w = p - (tau^H v^H p / 2) v, for the
   /// square D on the diagonal that begins in row `begin`.
   void ApplyToSquare(std::int64_t begin, const T* v, T tau) {
+    const int size = SizeAt(begin);
     std::fill_n(w_, length_, T(0));
-    MultiplySquare(begin, v);
+    MultiplySquare(begin, size, v);
     T product = 0;
-    for (int i = 0; i < band_; ++i) {
+    for (int i = 0; i < size; ++i) {
       w_[i] *= tau;
       product += Conj(v[i]) * w_[i];
     }
     const T half = -Conj(tau) * product / Real<T>(2);
-    for (int i = 0; i < band_; ++i) w_[i] += half * v[i];
-    std::fill(w_ + band_, w_ + length_, T(0));
+    for (int i = 0; i < size; ++i) w_[i] += half * v[i];
+    std::fill(w_ + size, w_ + length_, T(0));
 
-    for (int j = 0; j < band_; j += kAtOnce<T>) {
-      AddTwoProducts(band_ - j, a_.At(begin + j, begin + j), a_.Stride(), v + j,
+    for (int j = 0; j < size; j += kAtOnce<T>) {
+      AddTwoProducts(size - j, a_.At(begin + j, begin + j), a_.Stride(), v + j,
                      ConjugateFactors<T>(-1, w_ + j), w_ + j, ConjugateFactors<T>(-1, v + j));
     }
   }
 
   /// w := w + D v, where each element below the diagonal counts for its column, too. Vectors reach
   /// into the rows below D: there v is zero, and w is cleared afterwards.
-  void MultiplySquare(std::int64_t begin, const T* v) {
-    for (int j = 0; j < band_; j += kAtOnce<T>) {
+  void MultiplySquare(std::int64_t begin, int size, const T* v) {
+    for (int j = 0; j < size; j += kAtOnce<T>) {
       T* const corner = a_.At(begin + j, begin + j);
       for (int c = 0; c < kAtOnce<T>; ++c) {
         w_[j + c] += std::real(corner[c + c * a_.Stride()]) * v[j + c];
@@ -117,18 +115,19 @@ class Chase {
       }
       const int below = j + kAtOnce<T>;
       DotProducts<T, kAtOnce<T>> products;
-      AddProductOfRows({0, band_ - below}, corner + kAtOnce<T>, {a_.Stride(), kElements<T>},
+      AddProductOfRows({0, size - below}, corner + kAtOnce<T>, {a_.Stride(), kElements<T>},
                        ColumnFactors<T, kAtOnce<T>>(v + j), NoChange<T>(), v + below, w_ + below,
                        products);
       products.AddTo(w_ + j);
     }
   }
 
-  /// w := B v from row `first` on, for so many vectors of rows at a time as stay in registers.
+  /// w := B v for the rows first, ..., end - 1, for so many vectors of rows at a time as stay in
+  /// registers.
   template <int Vectors>
-  void MultiplyRows(std::int64_t first, const T* b, const T* v) const {
+  void MultiplyRows(std::int64_t first, std::int64_t end, const T* b, const T* v) const {
     constexpr int kStep = Vectors * kElements<T>;
-    for (; first + kStep <= rows_; first += kStep) {
+    for (; first + kStep <= end; first += kStep) {
       SumOfMultiples<T> sums[2][Vectors];  // of every other column: less waiting
       const T* column = b + first;
       for (int j = 0; j < band_; j += 2) {
@@ -144,36 +143,37 @@ class Chase {
         StoreElements(w_ + first + i * kElements<T>, sums[0][i].Total());
       });
     }
-    if constexpr (Vectors > 1) MultiplyRows<Vectors / 2>(first, b, v);
+    if constexpr (Vectors > 1) MultiplyRows<Vectors / 2>(first, end, b, v);
   }
 
   /// B := G^H B H for the square B below D, where G is the next reflector: it eliminates the first
   /// column of B H = B + w v^H. Returns its tau.
   T ApplyBelow(std::int64_t begin, const T* v, T tau) {
     T* const b = a_.At(begin + band_, begin);
-    MultiplyRows<kVectorBytes == 16 ? 8 : 4 / kPartsApart<T>>(0, b, v);
-    for (int i = 0; i < band_; ++i) {
+    const int size = SizeAt(begin + band_), rows = RoundUp(size, kElements<T>);
+    MultiplyRows<kVectorBytes == 16 ? 8 : 4 / kPartsApart<T>>(0, rows, b, v);
+    for (int i = 0; i < size; ++i) {
       w_[i] *= -tau;
       b[i] += w_[i];
     }
     const T tauOfNext = Eliminate(b, next_);
     const T last = std::exchange(b[0], T(0));
-    const T wOnNext = DotProduct(rows_, w_, next_);
+    const T wOnNext = DotProduct(rows, w_, next_);
     for (int j = 0; j < band_; j += kAtOnce<T>) {
-      ApplyToColumns(b + j * a_.Stride(), v + j, wOnNext, tauOfNext);
+      ApplyToColumns(rows, band_ - j, b + j * a_.Stride(), v + j, wOnNext, tauOfNext);
     }
     std::fill_n(b, band_, T(0));  // what was done to the first column was for nothing
     b[0] = last;
     return tauOfNext;
   }
 
-  /// B := G^H (B + w v^H) for some columns: B + w v^H - u (B^H u + v w^H u)^H with the reflector's
-  /// vector u.
-  void ApplyToColumns(T* b, const T* v, T wOnNext, T tauOfNext) const {
+  /// B := G^H (B + w v^H) for a group of columns: B + w v^H - u (B^H u + v w^H u)^H with the
+  /// reflector's vector u. Only so many `columns` are left of B: those behind stay as they are.
+  void ApplyToColumns(int rows, int columns, T* b, const T* v, T wOnNext, T tauOfNext) const {
     constexpr int kVectors = kVectorBytes == 16 ? 2 : 1;  // short ones would wait for their sums
     DotProducts<T, kAtOnce<T>> products[kVectors];
     const T *at = b, *x = next_;
-    for (; x < next_ + rows_; x += kVectors * kElements<T>, at += kVectors * kElements<T>) {
+    for (; x < next_ + rows; x += kVectors * kElements<T>, at += kVectors * kElements<T>) {
       Unroll<kVectors>([&](auto vector) {
         constexpr int kFirst = vector * kElements<T>;
         const typename DotProducts<T, kAtOnce<T>>::Partner partner(LoadElements(x + kFirst));
@@ -185,13 +185,13 @@ class Chase {
     T numbers[kAtOnce<T>];
     std::transform(v, v + kAtOnce<T>, numbers, [&](T element) { return element * wOnNext; });
     Unroll<kVectors>([&](auto vector) { products[vector].AddTo(numbers); });
-    AddTwoProducts(rows_, b, a_.Stride(), w_, ConjugateFactors<T>(1, v), next_,
+    if (columns < kAtOnce<T>) std::fill(numbers + columns, numbers + kAtOnce<T>, T(0));
+    AddTwoProducts(rows, b, a_.Stride(), w_, ConjugateFactors<T>(1, v), next_,
                    ConjugateFactors<T>(-Conj(tauOfNext), numbers));
   }
 
   const BandMatrix<T> a_;
   const int band_;
-  const std::int64_t rows_;
   const std::int64_t length_;
   const SweepReflectors<T> kept_;
   T* const arriving_;

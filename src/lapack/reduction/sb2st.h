@@ -8,11 +8,12 @@
 
 namespace qlapack {
 
-/// Bands are as wide as a multiple of this.
+/// So many columns may be read and written as one, also behind those of a step. Several threads
+/// need a band that is as wide.
 inline constexpr int kBandUnit = 8;
 
-/// A lower band, by columns from the diagonal down. There are zeros wherever a bulge, a block at
-/// the end of the matrix or a whole vector may reach beyond it: so each step is like all others.
+/// A lower band, by columns from the diagonal down. There are zeros wherever a bulge, a group of
+/// columns or a whole vector may reach beyond it.
 /// Some elements above the diagonal have room, too, and may get any value.
 template <class T>
 class BandMatrix {
@@ -20,7 +21,7 @@ class BandMatrix {
   BandMatrix(int n, int band, T* room) : n_(n), band_(band), data_(room) {}
 
   /// The elements that it takes; they have to be zero at first.
-  static std::int64_t Room(int n, int band) { return (n + std::int64_t{band}) * Length(band); }
+  static std::int64_t Room(int n, int band) { return (n + std::int64_t{kBandUnit}) * Length(band); }
 
   int Order() const { return n_; }
   int Band() const { return band_; }
@@ -36,14 +37,26 @@ class BandMatrix {
   T* const data_;
 };
 
-/// The reflectors of all sweeps, for those who want Q. That of step k of sweep s stands in column s
-/// from row s + 1 + k * band on, with its tau in the place of the leading 1.
+/// Where the sweeps leave their reflectors. That of step k of sweep s stands in a column of n
+/// elements, from row s + 1 + k * band on. Either each sweep has a column of its own, and the taus
+/// are an n x steps matrix; or the sweeps take two columns in turns, and two more for the taus.
 template <class T>
 struct SweepReflectors {
-  T* data;  ///< NULL if they aren't wanted
-  std::int64_t ld;
+  bool keepsAll;
+  std::int64_t n;
+  std::int64_t band;
+  T* vectors;
+  T* taus;
 
-  T* At(std::int64_t i, std::int64_t sweep) const { return data + i + sweep * ld; }
+  T* Vector(int sweep, int step) const { return vectors + Place(sweep, step); }
+  T& Tau(int sweep, int step) const {
+    return taus[keepsAll ? sweep + step * n : Place(sweep, step)];
+  }
+
+ private:
+  std::int64_t Place(int sweep, int step) const {
+    return sweep + 1 + step * band + (keepsAll ? sweep : sweep % 2) * n;
+  }
 };
 
 /// The elements that ChaseBulges needs.

@@ -12,6 +12,19 @@
 
 namespace qlapack {
 
+/// The steps in which a sweep gets down so many rows.
+inline int StepsOfSweep(int rows, int band) {
+  return rows / band + (rows % band != 0 && (rows < 0) == (band < 0));
+}
+
+/// out[i] := (start - i decrement) / divisor, rounded up, for i < count: the steps of sweeps that
+/// begin `decrement` rows apart. Returns 0, or -1 if the divisor is 0.
+inline int Sb2stFillSteps(int start, int count, int divisor, int decrement, int* out) {
+  if (divisor == 0) return -1;
+  for (int i = 0; i < count; ++i) out[i] = StepsOfSweep(start - i * decrement, divisor);
+  return 0;
+}
+
 /// The steps first, ..., end - 1 of a sweep.
 struct SweepTask {
   int sweep;
@@ -43,6 +56,7 @@ class Sb2stDag {
   /// while it only does what nobody else does.
   template <class Run>
   void Work(int member, int members, Run run) {
+    if (members == 1) return WorkAlone(run);
     Clock::time_point restsUntil = {};
     bool isAnyoneLate = false;
     int passes = 0;
@@ -71,11 +85,19 @@ class Sb2stDag {
   static constexpr int kShortPatience = 20;
   static constexpr std::chrono::milliseconds kLong{1}, kRest{50};
 
-  int Steps(int sweep) const { return (sweeps_ - sweep + band_ - 1) / band_; }
+  int Steps(int sweep) const { return StepsOfSweep(sweeps_ - sweep, band_); }
 
   /// The later sweeps end before they come to the last parts. So the first part is done last.
   int SweepsThrough(int part) const { return sweeps_ - part * stepsOfPart_ * band_; }
   int Passed(int part) const { return step::Applied(passed_[part].Load()); }
+
+  /// Nobody is held up, so no clock is asked: that takes longer than the steps of a small matrix.
+  template <class Run>
+  void WorkAlone(Run& run) {
+    while (Passed(0) < SweepsThrough(0)) {
+      for (int part = 0; part < parts_; ++part) Try(part, run);
+    }
+  }
 
   /// Does the next task of a part, unless it isn't ready or someone else does it.
   template <class Run>

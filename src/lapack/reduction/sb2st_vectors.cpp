@@ -62,7 +62,7 @@ class Sweeps {
     T* adjointOfV;  ///< V^H, likewise
   };
 
-  int Steps(int group) const { return (n_ - 1 - group * width_ + band_ - 1) / band_; }
+  int Steps(int group) const { return StepsOfSweep(n_ - 1 - group * width_, band_); }
 
   Block BlockAt(int group, int k) const {
     const int sweep = group * width_;
@@ -81,11 +81,12 @@ class Sweeps {
     const View<T> vt = {room + BlockSize(band_, width_), rows, columns, rows};
     const View<T> t = {vt.data + BlockSize(band_, width_), columns, columns, columns};
     T* const taus = t.data + width_ * width_;
+    const int step = (begin - sweep - 1) / band_;
     std::fill_n(v.data, std::int64_t{rows} * columns, T(0));
     for (int j = 0; j < columns; ++j) {
       T* const first = v.data + j + std::int64_t{j} * rows;
-      std::copy_n(reflectors_.At(begin + j, sweep + j), std::min(band_, rows - j), first);
-      taus[j] = std::exchange(*first, T(1));
+      std::copy_n(reflectors_.Vector(sweep + j, step), std::min(band_, rows - j), first);
+      taus[j] = reflectors_.Tau(sweep + j, step);
     }
     FormT(rows, columns, v.data, taus, false, t.data);
     Multiply(1, v, t, 0, vt);

@@ -11,14 +11,35 @@
 #include "lapack/reduction/sy2sb.h"
 
 #include <array>
+#include <limits>
 
+#include "frame/lapack.h"
+#include "frame/workspace.h"
 #include "householder/panel.h"
+#include "threads/one_region.h"
+#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {
 
 /// The rest of the matrix is worked on by so many rows at a time.
 constexpr int kRowsAtOnce = 128;
+
+bool IsBandAlready(int n, int band) { return n <= band + 1; }
+
+/// Copies some columns of A, from the diagonal to the row before `endRow`. The diagonal is real.
+template <class T>
+void CopyToBand(const View<T>& a, Range columns, int endRow, const View<T>& b) {
+  for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+    T* const column = b.Block(0, j, 1, 1).data;
+    T& diagonal = *a.Block(j, j, 1, 1).data;
+    column[j] = diagonal = std::real(diagonal);
+    for (std::int64_t i = j + 1; i < endRow; ++i) {
+      const T element = *a.Block(i, j, 1, 1).data;
+      column[i] = a.isAdjoint ? Conj(element) : element;
+    }
+  }
+}
 
 /// Where the parts of the work memory begin.
 template <class T>
@@ -29,7 +50,7 @@ struct Layout {
         panel(t + band * band),
         sums(panel + QrPanelRoom<T>(n, band)),
         squares(sums + 3 * shares * band * band),
-        end(squares + shares * kRowsAtOnce * kRowsAtOnce) {}
+        end(squares + shares * kRowsAtOnce * std::min<std::int64_t>(kRowsAtOnce, n)) {}
 
   static constexpr std::int64_t vectors = 0;  ///< V, W and V again, of two panels in turns
   std::int64_t r;
@@ -44,13 +65,12 @@ struct Layout {
 template <class T>
 class ToBand {
  public:
-  ToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int shares, T* room)
+  ToBand(const View<T>& a, int band, const View<T>& b, T* tau, int shares, T* room)
       : a_(a),
         n_(a.rows),
-        band_(b.Band()),
+        band_(band),
         b_(b),
         tau_(tau),
-        q_(q),
         shares_(shares),
         layout_(n_, band_, shares),
         room_(room) {}
@@ -61,7 +81,7 @@ class ToBand {
   /// For one thread: the panel's columns of the band, and its reflectors. What is left behind the
   /// last panel belongs to the band.
   void Factor(int i) {
-    if (!IsPanel(i)) return CopyToBand(i, n_, n_);
+    if (!IsPanel(i)) return CopyToBand(a_, {i, n_}, n_, b_);
     const View<T> v = V(i), panel = a_.Block(i + band_, i, v.rows, v.columns);
     Copy<T>(panel, v);
     FactorWithT(v, ROfPanel(), TOfPanel(), room_ + layout_.panel);
@@ -74,10 +94,6 @@ class ToBand {
     std::fill_n(sum.data, std::int64_t{sum.rows} * sum.rows, T(0));
     for (const Range& rows : Rows(share, v.rows)) {
       Copy<T>(RowsOf(v, rows), RowsOf(a_.Block(i + band_, i, v.rows, v.columns), rows));
-      if (q_ != nullptr) {
-        T* const place = q_ + (i + band_) * (n_ + std::int64_t{1});
-        Copy<T>(RowsOf(v, rows), RowsOf({place, v.rows, v.columns, n_}, rows));
-      }
       for (std::int64_t row = rows.begin; row < rows.end; row += kRowsAtOnce) {
         MultiplyRows(share, Rest(i), {row, std::min(row + kRowsAtOnce, rows.end)}, v, product);
       }
@@ -148,7 +164,7 @@ class ToBand {
     const int begin = i + band_, k = v.columns;
     for (int j = 0; j < k; ++j) {
       const T* const r = ROfPanel() + std::int64_t{j} * k;
-      std::copy_n(r, j + 1, b_.At(begin, i + j));
+      std::copy_n(r, j + 1, b_.Block(begin, i + j, j + 1, 1).data);
       tau_[i + j] = TOfPanel()[j * (k + std::int64_t{1})];
     }
     if (k < band_) {
@@ -159,18 +175,8 @@ class ToBand {
       Multiply(1, View<T>{TOfPanel(), k, k, k}.Adjoint(), product, 0, factor);
       SubtractProduct(v, factor, behind);
     }
-    CopyToBand(i, i + k, begin);
-    CopyToBand(i + k, begin, n_);
-  }
-
-  /// Copies the columns first, ..., end - 1, from the diagonal to the row before `endRow`.
-  void CopyToBand(int first, int end, int endRow) {
-    for (int j = first; j < end; ++j) {
-      for (int i = j; i < endRow; ++i) {
-        const T element = *a_.Block(i, j, 1, 1).data;
-        *b_.At(i, j) = a_.isAdjoint ? Conj(element) : element;
-      }
-    }
+    CopyToBand(a_, {i, i + k}, begin, b_);
+    CopyToBand(a_, {i + k, begin}, n_, b_);
   }
 
   /// A stretch from the top and one from the bottom: products with rows of the triangle take longer
@@ -203,7 +209,8 @@ class ToBand {
   /// Both triangles of a Hermitian square.
   View<T> WriteOut(int share, const View<T>& square) {
     const int n = square.rows;
-    T* const copy = room_ + layout_.squares + std::int64_t{share} * kRowsAtOnce * kRowsAtOnce;
+    T* const copy =
+        room_ + layout_.squares + std::int64_t{share} * kRowsAtOnce * std::min(kRowsAtOnce, n_);
     for (int j = 0; j < n; ++j) {
       const T* const column = square.data + j * std::int64_t{square.ld};
       copy[j + j * n] = std::real(column[j]);
@@ -247,9 +254,8 @@ class ToBand {
   const View<T> a_;
   const int n_;
   const int band_;
-  const BandMatrix<T> b_;
+  const View<T> b_;
   T* const tau_;
-  T* const q_;
   const int shares_;
   const Layout<T> layout_;
   T* const room_;
@@ -260,33 +266,89 @@ class ToBand {
 
 template <class T>
 std::int64_t RoomForBand(int n, int band, int threads) {
-  return Layout<T>(n, band, threads).end;
+  return IsBandAlready(n, band) ? 0 : Layout<T>(n, band, threads).end;
 }
 
 template <class T>
-void ReduceToBand(const View<T>& a, const BandMatrix<T>& b, T* tau, T* q, int threads,
+void ReduceToBand(const View<T>& a, int band, const View<T>& b, T* tau, int threads,
                   SharedSteps& steps, T* room) {
-  ToBand<T> panels(a, b, tau, q, threads, room);
+  const int n = a.rows;
+  if (IsBandAlready(n, band)) {
+    if (n > 1 && n > band) *tau = 0;  // the only reflector has nothing to do
+    return CopyToBand(a, {0, n}, n, b);
+  }
+  ToBand<T> panels(a, band, b, tau, threads, room);
   OnWorkers(threads, [&](int member, int members) {
     auto next = steps.For(member, members);
     next([&](int share) {
       if (share == 0) panels.Factor(0);
     });
-    for (int i = 0; panels.IsPanel(i); i += b.Band()) {
+    for (int i = 0; panels.IsPanel(i); i += band) {
       next([&](int share) { panels.MultiplyByPanel(i, share); });
       next([&](int share) { panels.CompleteW(i, share); });
       next([&](int share) { panels.UpdateNextPanel(i, share); });
       next([&](int share) {
-        if (share == 0) panels.Factor(i + b.Band());
+        if (share == 0) panels.Factor(i + band);
         panels.UpdateRest(i);
       });
     }
   });
 }
 
-#define QLAPACK_DEFINE(letter, T)                      \
-  template std::int64_t RoomForBand<T>(int, int, int); \
-  template void ReduceToBand(const View<T>&, const BandMatrix<T>&, T*, T*, int, SharedSteps&, T*);
+template <class T>
+void FormFirstFactor(const View<T>& a, int band, const T* tau, const View<T>& q, int threads,
+                     T* room) {
+  const int n = a.rows, order = n - band;
+  const auto set = [&](const View<T>& x, T diagonal) {
+    LasetWithThreads("F", x.rows, x.columns, x.data, x.ld, threads, ThreadPolicyAll, T(0),
+                     diagonal);
+  };
+  if (IsBandAlready(n, band)) return set(q, 1);
+
+  // Each panel goes where ?GEQRF would have left it. In A, that is the place of the next one.
+  for (int i = (order - 1) / band * band; i >= 0; i -= band) {
+    const int rows = order - i, columns = std::min(band, rows);
+    Copy<T>(a.Block(i + band, i, rows, columns), q.Block(i + band, i + band, rows, columns));
+  }
+  set(q.Block(0, 0, n, band), 1);
+  set(q.Block(0, band, band, order), 0);
+  const int length =
+      std::min<std::int64_t>(RoomForBand<T>(n, band, threads), std::numeric_limits<int>::max());
+  lapack::Orgqr(order, order, order, q.Block(band, band, order, order).data, q.ld, tau, room,
+                length);
+}
+
+template <class T>
+void Sy2sbEntry(const char* vect, const char* uplo, int n, int kd, T* a, int lda, T* ab, int ldab,
+                T* tau, T* work, int lwork, T* qout, int ldqout, int* info) {
+  const int threads = OrvGetMaxThreads();
+  *info = 0;
+  *work =
+      WorkspaceAnswer<T>(lwork != -1 && IsBandAlready(n, kd) ? 1 : Sy2sbWorkspace(n, kd, threads));
+  if (lwork == -1) return;
+
+  SharedSteps steps(threads);
+  const Buffer<T> room = AllocateBuffer<T>(RoomForBand<T>(n, kd, threads));
+  if (!steps.IsAllocated() || !room) {
+    *info = 1;
+    return;
+  }
+  const VectCode code = VectCodeOf(vect);
+  const View<T> stored = {a, n, n, lda};
+  const View<T> lower = TriangleOf(uplo) == Triangle::Lower ? stored : stored.Adjoint();
+  const View<T> q = code == VectCode::kInA ? stored : View<T>{qout, n, n, ldqout};
+  InOneRegion(!IsBandAlready(n, kd), [&] {
+    ReduceToBand(lower, kd, {ab, n, n, ldab - 1}, tau, threads, steps, room.get());
+    if (code != VectCode::kNowhere) FormFirstFactor(lower, kd, tau, q, threads, room.get());
+  });
+}
+
+#define QLAPACK_DEFINE(letter, T)                                                                 \
+  template std::int64_t RoomForBand<T>(int, int, int);                                            \
+  template void ReduceToBand(const View<T>&, int, const View<T>&, T*, int, SharedSteps&, T*);     \
+  template void FormFirstFactor(const View<T>&, int, const T*, const View<T>&, int, T*);          \
+  template void Sy2sbEntry(const char*, const char*, int, int, T*, int, T*, int, T*, T*, int, T*, \
+                           int, int*);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

@@ -54,11 +54,11 @@ void Sytrd(const char* uplo, const int* n, T* a, const int* lda, Real<T>* d, Rea
            T* work, const int* lwork, int* info) {
   if (!CheckSytrd(uplo, n, a, lda, d, e, tau, work, lwork, info)) return;
   constexpr int kTiny = 20;  // nothing depends on the threads there, and asking takes time
-  const int threads = *n <= kTiny ? 1 : OrvGetMaxThreads();
+  const ThreadBudget budget = *n <= kTiny ? ThreadBudget{1, ThreadPolicyTuned} : AskThreadBudget();
   const AloneIfShort scope(WorkOnSquare<T>(*n, 2.0 / 3));
   if (*lwork == -1 || ReduceToTridiagonal(TriangleOf(uplo), *n, a, *lda, d, e, tau,
-                                          PlanSytrd<T>(*n, scope.Limit(threads)))) {
-    *work = WorkspaceAnswer<T>(SytrdWorkspace<T>(*n, threads));
+                                          PlanSytrd<T>(*n, scope.Limit(budget)))) {
+    *work = WorkspaceAnswer<T>(SytrdWorkspace<T>(*n, budget.threads));
   } else {
     fortran::sytrd_netlib<T>(uplo, n, a, lda, d, e, tau, work, lwork, info, 1);
   }

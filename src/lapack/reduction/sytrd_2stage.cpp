@@ -1,11 +1,12 @@
 // ?SYTRD_2STAGE, ?HETRD_2STAGE: the reduction of a Hermitian matrix to real tridiagonal form by way
 // of a band matrix. Most of the work is in matrix products then, where a reduction in one stage
-// waits for the memory. For all but large matrices that one is faster, and takes its place.
+// waits for the memory. For all but large matrices that one is faster all the same.
+//
+// Both triangles are reduced from the first column on, as the reference does it.
 
 #include "lapack/reduction/sytrd_2stage.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "frame/arguments.h"
 #include "frame/lapack.h"
@@ -19,26 +20,11 @@
 #include "lapack/reduction/tridiagonal_form.h"
 #include "lapack/short_call.h"
 #include "qlapack.h"
+#include "teams/slices.h"
 #include "threads/one_region.h"
-#include "tiles/matrix.h"
 
 namespace qlapack {
 namespace {
-
-/// The orthogonal factor of the first stage, from its reflectors. The first `band` rows and columns
-/// are those of the identity.
-template <class T>
-void FormFirstFactor(int n, int band, T* q, const T* tau, T* room, std::int64_t length,
-                     int threads) {
-  const auto set = [&](int rows, int columns, T* block, T diagonal) {
-    LasetWithThreads("F", rows, columns, block, n, threads, ThreadPolicyAll, T(0), diagonal);
-  };
-  if (n <= band) return set(n, n, q, 1);
-  set(n, band, q, 1);
-  set(band, n - band, q + std::int64_t{n} * band, 0);
-  lapack::Orgqr(n - band, n - band, n - band, q + band * (n + std::int64_t{1}), n, tau, room,
-                static_cast<int>(std::min<std::int64_t>(length, std::numeric_limits<int>::max())));
-}
 
 /// The lengths of the work arrays that callers are asked for.
 struct Lengths {
@@ -59,8 +45,7 @@ template <class T>
 Lengths BestLengths(bool wantsVectors, Triangle triangle, std::int64_t n, int threads) {
   const std::int64_t band = Sytrd2StageBand<T>(wantsVectors, n, threads);
   const std::int64_t smallest = (2 * band + 1) * n + threads * band + (n + band) * 2 * band;
-  const std::int64_t firstStage =
-      2 * band * band + n * band + std::max(band * band * threads, n * band);
+  const std::int64_t firstStage = Sy2sbWorkspace(n, band, threads);
   const std::int64_t secondStage = (2 * band + 1) * n + band * threads;
   return {LeastLengths(wantsVectors, n).hous2,
           std::max({std::int64_t{1}, smallest, (band + 1) * n + firstStage + secondStage,
@@ -86,7 +71,6 @@ struct Arguments {
 
   bool IsQuery() const { return IsQueryLength(lhous2) || IsQueryLength(lwork); }
   bool WantsVectors() const { return !IsOneOf(vect, "N"); }
-  bool WantsQInA() const { return IsOneOf(vect, "V"); }  ///< else in HOUS2
 
   void Answer(const Lengths& lengths) const {
     *hous2 = WorkspaceAnswer<T>(lengths.hous2);
@@ -112,68 +96,68 @@ bool CheckSytrd2Stage(const Arguments<T>& x) {
                                {{4, x.a}, {6, x.d}, {7, x.e}, {8, x.tau}}, x.info, badValue);
 }
 
-/// The same result in one stage: faster for all but large matrices, and with less memory. TAU may
-/// be too short for its reflectors, so they go to other room.
+/// When memory is short: one stage, from the first column on. The reference documents n - band
+/// elements for TAU: so the n - 1 scalars go to the workspace, and TAU gets only the first ones.
 template <class T>
-void ReduceInOneStage(const Arguments<T>& x) {
+void Sytrd2stageFallback(const Arguments<T>& x, int band) {
   const int n = *x.n;
-  T* const tau = x.work;
-  lapack::Sytrd(x.uplo, n, x.a, *x.lda, x.d, x.e, tau, x.work + n - 1, *x.lwork - n + 1);
-  if (!x.WantsVectors()) return;
-  const View<T> a = {x.a, n, n, *x.lda}, q = x.WantsQInA() ? a : View<T>{x.hous2, n, n, n};
-  if (!x.WantsQInA()) CopyMatrix<T>(a, q);
-  FormReducedQ(TriangleOf(x.uplo), n, q.data, q.ld, tau, x.work, *x.lwork);
-}
+  const VectCode vect = VectCodeOf(x.vect);
+  const bool isUpper = TriangleOf(x.uplo) == Triangle::Upper;
+  const auto transpose = [&] { TransposeInPlaceThreaded(n, x.a, *x.lda, x.work, *x.lwork, 1); };
+  if (isUpper) transpose();
 
-/// Returns false, with nothing done, when memory is short.
-template <class T>
-bool ReduceLarge(const Arguments<T>& x, int threads) {
-  const int n = *x.n;
-  const int band = Sytrd2StageBand<T>(x.WantsVectors(), n, threads);
-  T* const q = x.WantsVectors() ? x.hous2 : nullptr;
-  if (!ReduceInTwoStages(TriangleOf(x.uplo), n, x.a, *x.lda, x.d, x.e, x.tau, q, x.WantsQInA(),
-                         PlanTwoStages(band, n, threads))) {
-    return false;
+  T* const tau = x.work;
+  lapack::Sytrd("L", n, x.a, *x.lda, x.d, x.e, tau, x.work + n - 1, *x.lwork - n + 1);
+  std::copy_n(tau, std::clamp(n - band, 0, n - 1), x.tau);
+  if (vect == VectCode::kNowhere) {
+    *x.work = x.work[n - 1];
+  } else {
+    const View<T> a = {x.a, n, n, *x.lda},
+                  q = vect == VectCode::kInA ? a : View<T>{x.hous2, n, n, n};
+    if (vect == VectCode::kApart) CopyMatrix<T>(a, q);
+    FormReducedQ(Triangle::Lower, n, q.data, q.ld, tau, x.work, *x.lwork);
   }
-  if (x.WantsQInA()) CopyMatrix<T>({q, n, n, n}, {x.a, n, n, *x.lda});
-  return true;
+  if (isUpper && vect != VectCode::kInA) transpose();
 }
 
 template <class T>
 void Sytrd2Stage(const Arguments<T>& x) {
   if (!CheckSytrd2Stage(x)) return;
-  const int threads = OrvGetMaxThreads();
+  const ThreadBudget budget = AskThreadBudget();
   const int n = *x.n;
   const Triangle triangle = TriangleOf(x.uplo);
-  const Lengths best = BestLengths<T>(x.WantsVectors(), triangle, n, threads);
+  const Lengths best = BestLengths<T>(x.WantsVectors(), triangle, n, budget.threads);
   if (x.IsQuery()) return x.Answer(best);
   if (n == 0) return x.Answer({1, triangle == Triangle::Upper ? best.work : 1});
 
   const AloneIfShort scope(WorkOnSquare<T>(n, x.WantsVectors() ? 7.0 / 3 : 2.0 / 3));
-  constexpr int kLargestInOneRegion = 300;  // whatever is wanted
-  const bool isLarge = n > LargestInOneStage<T>(x.WantsVectors(), threads);
-  InOneRegion(isLarge || (x.WantsVectors() && n > kLargestInOneRegion), [&] {
-    if (!isLarge || !ReduceLarge(x, scope.Limit(threads))) ReduceInOneStage(x);
-  });
-  if (x.WantsQInA() || !x.WantsVectors()) *x.hous2 = WorkspaceAnswer<T>(4 * std::int64_t{n});
-  *x.work = WorkspaceAnswer<T>(best.work);
+  const VectCode vect = VectCodeOf(x.vect);
+  const int band = Sytrd2StageBand<T>(x.WantsVectors(), n, budget.threads);
+  const TwoStagePlan plan = PlanTwoStages(x.WantsVectors(), band, n, scope.Limit(budget));
+  const bool isDone =
+      ReduceInTwoStages(vect, triangle, n, x.a, *x.lda, x.d, x.e, x.tau, x.hous2, plan);
+  if (!isDone) InOneRegion(plan.threads > 1, [&] { Sytrd2stageFallback(x, band); });
+  if (vect != VectCode::kApart) *x.hous2 = WorkspaceAnswer<T>(n == 1 ? 1 : 4 * std::int64_t{n});
+  if (isDone || triangle == Triangle::Upper) *x.work = WorkspaceAnswer<T>(best.work);
 }
 
 /// What both stages work with.
 template <class T>
 struct TwoStageMemory {
-  TwoStageMemory(int n, const TwoStagePlan& plan, bool wantsQ, bool mayUseA)
-      : toBand(plan.threads),
-        graph(n, plan.band, plan.stepsOfPart),
+  TwoStageMemory(VectCode vect, int n, const TwoStagePlan& plan)
+      : wantsQ(vect != VectCode::kNowhere),
+        width(std::max(1, std::min(plan.band, n - 1))),
+        group(std::min(plan.sweepsOfReflector, width)),
+        toBand(plan.threads),
+        graph(n, width, plan.stepsOfPart),
         toVectors(plan.threads),
-        needsStore(wantsQ && !mayUseA),
+        needsStore(vect == VectCode::kApart),
         store(needsStore ? AllocateBuffer<T>(std::int64_t{n} * n) : nullptr),
-        band(AllocateZeroed<T>(BandMatrix<T>::Room(n, plan.band))),
-        length(std::max(
-            {RoomForBand<T>(n, plan.band, plan.threads),
-             RoomToChase<T>(plan.band, graph, plan.threads),
-             wantsQ ? RoomForSweeps<T>(n, plan.band, plan.sweepsOfReflector, plan.threads) : 0})),
-        room(AllocateBuffer<T>(length)) {}
+        taus(wantsQ ? AllocateBuffer<T>(std::int64_t{n} * StepsOfSweep(n - 1, width)) : nullptr),
+        band(AllocateZeroed<T>(BandMatrix<T>::Room(n, width))),
+        room(AllocateBuffer<T>(std::max(
+            {RoomForBand<T>(n, plan.band, plan.threads), RoomToChase<T>(width, graph, plan.threads),
+             wantsQ ? RoomForSweeps<T>(n, width, group, plan.threads) : 0}))) {}
 
   /// The message that says which memory is missing; NULL when the work can begin.
   const char* Fault() const {
@@ -184,61 +168,77 @@ struct TwoStageMemory {
     if (needsStore && !store) {
       return "SYTRD_2STAGE_ORV_THREAD U: not enough memory, fallback SYTRD";
     }
-    if (!band || !room) {
+    if ((wantsQ && !taus) || !band || !room) {
       return "SYTRD_2STAGE_ORV_THREAD: memory allocation of special arrays for 2nd stage failed. "
              "Fallback to SYTRD.";
     }
     return nullptr;
   }
 
+  const bool wantsQ;
+  const int width;  ///< of the band: that of a small matrix is all of it
+  const int group;  ///< wider ones would apply reflectors with rows in common in the wrong order
   SharedSteps toBand;
   Sb2stDag graph;
   SharedSteps toVectors;
   const bool needsStore;
-  const Buffer<T> store;  ///< for the second stage's reflectors, unless they may lie in A
+  const Buffer<T> store;  ///< for the second stage's reflectors, where HOUS2 takes Q
+  const Buffer<T> taus;
   const Buffer<T> band;
-  const std::int64_t length;
   const Buffer<T> room;
 };
+
+/// Scales a band of extreme numbers, see UnitFor. Returns what 1 stands for.
+template <class T>
+Real<T> ScaleBand(const BandMatrix<T>& b) {
+  const auto forEachNumber = [&](auto work) {
+    for (int j = 0; j < b.Order(); ++j) {
+      auto* const parts = reinterpret_cast<Real<T>*>(b.At(j, j));
+      std::for_each_n(parts, std::min(b.Band() + 1, b.Order() - j) * kParts<T>, work);
+    }
+  };
+  Real<T> largest = 0;
+  forEachNumber([&](Real<T> x) { largest = std::max(largest, std::abs(x)); });
+  const Real<T> unit = UnitFor(largest);
+  if (unit != 1) forEachNumber([&](Real<T>& x) { x /= unit; });
+  return unit;
+}
 
 }  // namespace
 
 template <class T>
-bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
-                       T* q, bool mayUseA, const TwoStagePlan& wanted) {
-  // Wider groups would apply reflectors with rows in common in the wrong order.
-  TwoStagePlan plan = wanted;
-  plan.sweepsOfReflector = std::min(plan.sweepsOfReflector, plan.band);
-  const int threads = plan.threads, band = plan.band;
-  TwoStageMemory<T> memory(n, plan, q != nullptr, mayUseA);
+bool ReduceInTwoStages(VectCode vect, Triangle triangle, int n, T* a, int lda, Real<T>* d,
+                       Real<T>* e, T* tau, T* hous2, const TwoStagePlan& plan) {
+  TwoStageMemory<T> memory(vect, n, plan);
   if (const char* const fault = memory.Fault()) {
     OrvInform(fault);
     return false;
   }
+  const int threads = plan.threads;
+  const bool wantsQ = memory.wantsQ;
   T* const room = memory.room.get();
+  const View<T> stored = {a, n, n, lda};
+  const View<T> lower = triangle == Triangle::Lower ? stored : stored.Adjoint();
+  const View<T> q = vect == VectCode::kInA ? stored : View<T>{hous2, n, n, n};
+  const BandMatrix<T> b(n, memory.width, memory.band.get());
+  const SweepReflectors<T> reflectors = {wantsQ, n, memory.width,
+                                         memory.needsStore ? memory.store.get() : hous2,
+                                         wantsQ ? memory.taus.get() : hous2 + 2 * std::int64_t{n}};
   InOneRegion(threads > 1, [&] {
-    const Real<T> unit = UnitFor(LargestEntry(triangle, n, a, lda));
-    if (unit != 1) ScaleTriangle(triangle, n, a, lda, 1 / unit);
-
     // 1. A = Q1 B Q1^H with a band matrix B.
-    const View<T> stored = {a, n, n, lda};
-    const BandMatrix<T> b(n, band, memory.band.get());
-    ReduceToBand(triangle == Triangle::Lower ? stored : stored.Adjoint(), b, tau, q, threads,
+    ReduceToBand(lower, plan.band, {b.At(0, 0), n, n, static_cast<int>(b.Stride())}, tau, threads,
                  memory.toBand, room);
-    if (q != nullptr) FormFirstFactor(n, band, q, tau, room, memory.length, threads);
+    if (wantsQ) FormFirstFactor(lower, plan.band, tau, q, threads, room);
 
     // 2. B = Q2 T Q2^H.
-    const SweepReflectors<T> reflectors = q == nullptr ? SweepReflectors<T>{}
-                                          : mayUseA    ? SweepReflectors<T>{a, lda}
-                                                       : SweepReflectors<T>{memory.store.get(), n};
+    const Real<T> unit = ScaleBand(b);
     ChaseBulges(b, memory.graph, threads, reflectors, room);
     for (int i = 0; i < n; ++i) d[i] = std::real(*b.At(i, i)) * unit;
     for (int i = 0; i < n - 1; ++i) e[i] = std::real(*b.At(i + 1, i)) * unit;
 
     // 3. Q = Q1 Q2.
-    if (q != nullptr) {
-      MultiplyBySweeps<T>({q, n, n, n}, reflectors, band, plan.sweepsOfReflector, threads,
-                          memory.toVectors, room);
+    if (wantsQ) {
+      MultiplyBySweeps(q, reflectors, memory.width, memory.group, threads, memory.toVectors, room);
     }
   });
   return true;
@@ -247,8 +247,8 @@ bool ReduceInTwoStages(Triangle triangle, int n, T* a, int lda, Real<T>* d, Real
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(name, T)                                                                    \
-  template bool qlapack::ReduceInTwoStages(Triangle, int, T*, int, Real<T>*, Real<T>*, T*, T*,     \
-                                           bool, const TwoStagePlan&);                             \
+  template bool qlapack::ReduceInTwoStages(VectCode, Triangle, int, T*, int, Real<T>*, Real<T>*,   \
+                                           T*, T*, const TwoStagePlan&);                           \
   void name(const char* vect, const char* uplo, const int* n, T* a, const int* lda,                \
             qlapack::Real<T>* d, qlapack::Real<T>* e, T* tau, T* hous2, const int* lhous2,         \
             T* work, const int* lwork, int* info) {                                                \

@@ -6,7 +6,6 @@
 
 #include "frame/element.h"
 #include "frame/tuning.h"
-#include "lapack/reduction/sb2st.h"
 
 namespace qlapack {
 namespace {
@@ -61,11 +60,14 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
   return (wantsVectors ? bands.forVectors : bands.forValues)[threads > 48];
 }
 
-TwoStagePlan PlanTwoStages(int band, int n, int threads) {
+TwoStagePlan PlanTwoStages(bool wantsVectors, int band, int n, ThreadBudget budget) {
+  const int aboutAsFastAlone = wantsVectors ? 250 : 400;
+  const int largestAlone = budget.policy == ThreadPolicyAll ? band + 1 : aboutAsFastAlone;
+  const int threads = n <= largestAlone ? 1 : budget.threads;
   // Half of the parts are worked on at a time, and fewer towards the end.
   constexpr int kMostSteps = 4, kReflectors = 48;
-  const int width = std::max((band + kBandUnit - 1) / kBandUnit, 1) * kBandUnit;
-  return {threads, width, std::clamp(n / (4 * width * threads), 1, kMostSteps), kReflectors};
+  const int steps = n / (4 * std::max(band, 1) * threads);
+  return {threads, band, std::clamp(steps, 1, kMostSteps), kReflectors};
 }
 
 #define QLAPACK_DEFINE(letter, T) template int Sytrd2StageBand<T>(bool, int, int);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "lapack/reduction/sytrd.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
@@ -8,8 +9,8 @@ namespace qlapack {
 template <class T>
 constexpr int kLargestAlone = PerPrecision<T>(750, 600, 390, 350);
 
-/// How up to `threads` threads reduce a matrix of order n.
+/// How the threads of a call reduce a matrix of order n.
 template <class T>
-SytrdPlan PlanSytrd(int n, int threads);
+SytrdPlan PlanSytrd(int n, ThreadBudget budget);
 
 }  // namespace qlapack

@@ -55,17 +55,24 @@ int WidthFor(int n, int threads) {
 }  // namespace
 
 template <class T>
+int ThreadsOfWorkspace(int n, int threads) {
+  return std::min(threads, SettingFor(kMostThreads<T>, n));
+}
+
+template <class T>
 std::int64_t SytrdWorkspace(int n, int threads) {
   if (n <= PerPrecision<T>(200, 20, 20, 20)) return std::max(1, 32 * n);
 
   // A panel; for larger matrices three, and a column of sums for each thread.
   const std::int64_t column = RoundUp(n, 128 / sizeof(T));
   const std::int64_t width = std::min(WidthFor<T>(n, threads), n);
-  if (n <= PerPrecision<T>(200, 200, 200, 100)) return width * column;
-  return (width + std::min(threads, SettingFor(kMostThreads<T>, n))) * column + 2 * width * n;
+  if (n <= kLargestWithoutThreads<T>) return width * column;
+  return (width + ThreadsOfWorkspace<T>(n, threads)) * column + 2 * width * n;
 }
 
-#define QLAPACK_DEFINE(letter, T) template std::int64_t SytrdWorkspace<T>(int, int);
+#define QLAPACK_DEFINE(letter, T)               \
+  template int ThreadsOfWorkspace<T>(int, int); \
+  template std::int64_t SytrdWorkspace<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 
