@@ -8,13 +8,13 @@
 
 namespace qlapack {
 
-/// So many columns may be read and written as one, also behind those of a step. Several threads
-/// need a band that is as wide.
+/// So many columns may be read and written as one, also behind those of a step. So a band is at
+/// least as wide, unless it is the whole matrix.
 inline constexpr int kBandUnit = 8;
 
 /// A lower band, by columns from the diagonal down. There are zeros wherever a bulge, a group of
-/// columns or a whole vector may reach beyond it.
-/// Some elements above the diagonal have room, too, and may get any value.
+/// columns or a whole vector may reach beyond it. Some elements above the diagonal have room, too,
+/// and may get any value.
 template <class T>
 class BandMatrix {
  public:

@@ -112,8 +112,8 @@ void Sytrd2stageFallback(const Arguments<T>& x, int band) {
   if (vect == VectCode::kNowhere) {
     *x.work = x.work[n - 1];
   } else {
-    const View<T> a = {x.a, n, n, *x.lda},
-                  q = vect == VectCode::kInA ? a : View<T>{x.hous2, n, n, n};
+    const View<T> a = {x.a, n, n, *x.lda};
+    const View<T> q = vect == VectCode::kInA ? a : View<T>{x.hous2, n, n, n};
     if (vect == VectCode::kApart) CopyMatrix<T>(a, q);
     FormReducedQ(Triangle::Lower, n, q.data, q.ld, tau, x.work, *x.lwork);
   }
