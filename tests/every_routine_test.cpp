@@ -77,6 +77,66 @@ TYPED_TEST(EveryRoutineOf, StaysOnTheCallingThreadBesideABlasWithThreadsOfItsOwn
   }
 }
 
+TYPED_TEST(EveryRoutineOf, GoesOnWithoutMemory) {
+  using T = TypeParam;
+  for (const auto& [threads, n] : {std::pair{1, 100}, {1, 160}, {4, 231}}) {
+    const probes::Threads scope(threads, ThreadPolicyAll);
+    for (const auto& [name, call] : EveryRoutine<T>()) {
+      SCOPED_TRACE(testing::Message() << name << ", n = " << n << ", " << threads << " threads");
+      Operands<T> x(n);
+      std::fill(x.tau.begin(), x.tau.end(), T(1) / Real<T>(n));
+      Operands<T> usual = x;
+      call(usual);
+      // The reference routines call the installed BLAS, which reads on after a strided vector.
+      for (auto* const array : {&x.a, &x.b, &x.work}) array->reserve(array->size() + 2 * n);
+      probes::FailAllocationsFrom(1);
+      call(x);
+      probes::StopFailing();
+      EXPECT_EQ(x.info, 0);
+      if (std::string(name).starts_with("syev")) {  // The vectors may have other signs.
+        const std::vector<Real<T>> values(x.d.begin(), x.d.end());
+        EXPECT_LE(Difference(values, {usual.d.begin(), usual.d.end()}), n);
+      } else if (!std::string(name).starts_with(
+                     "sytrd")) {  // Rounding may change all of that form.
+        EXPECT_LE(Difference(x.Results(), usual.Results()), n);
+      }
+    }
+  }
+  probes::TakeMessages();
+  EXPECT_EQ(probes::LiveBlocks(), 0);
+}
+
+TEST(EveryRoutine, SolvesEmptyProblemsWithoutALookAtTheArrays) {
+  GuardedVector<double> memory(1);
+  GuardedVector<int> pivots(1);
+  double* const x = memory.data() + 1;  // Who reads or writes there ends the process.
+  int* const p = pivots.data() + 1;
+  const int zero = 0, two = 2;
+  const std::function<void(int*)> calls[] = {
+      [&](int* info) { dgetrf_(&zero, &two, x, &two, p, info); },
+      [&](int* info) { dgetrf_(&two, &zero, x, &two, p, info); },
+      [&](int* info) { dgesv_(&zero, &two, x, &two, p, x, &two, info); },
+      [&](int* info) { dpotri_("U", &zero, x, &two, info); },
+      [&](int* info) { dppsv_("U", &zero, &two, x, x, &two, info); },
+      [&](int* info) { dtrtrs_("U", "N", "N", &zero, &two, x, &two, x, &two, info); },
+      [&](int* info) { dgttrf_(&zero, x, x, x, x, p, info); },
+      [&](int* info) { dgttrs_("N", &zero, &two, x, x, x, x, p, x, &two, info); },
+      [&](int* info) { dgttrs_("N", &two, &zero, x, x, x, x, p, x, &two, info); },
+      [&](int* info) { dgtsv_(&zero, &two, x, x, x, x, &two, info); },
+      [&](int* info) { dpttrs_(&zero, &two, x, x, x, &two, info); },
+      [&](int* info) { dpttrs_(&two, &zero, x, x, x, &two, info); }};
+  for (const auto& call : calls) {
+    int info = 99;
+    call(&info);
+    EXPECT_EQ(info, 0) << "call " << &call - calls;
+  }
+  dptts2_(&zero, &two, x, x, x, &two);
+  dptts2_(&two, &zero, x, x, x, &two);
+  dlasr_("L", "V", "F", &two, &zero, x, x, x, &two);
+  dlasr_("R", "V", "F", &zero, &two, x, x, x, &two);
+  EXPECT_TRUE(probes::TakeReports().empty());
+}
+
 /// What lies on the stack behind the caller's variables: signalling NaN in all precisions.
 [[gnu::noinline]] void LeaveNoNumbersOnTheStack() {
   volatile std::uint64_t words[50000];

@@ -238,6 +238,21 @@ TYPED_TEST(Lu, GetrfRaisesNoExceptionsThatNobodyNeeds) {
   }
 }
 
+TYPED_TEST(Lu, GetrfDividesByPivotsWithoutAReciprocal) {
+  using T = TypeParam;
+  const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
+  for (const int n : {2, 7, 30, 100}) {  // by loops, in registers, in the cache
+    TestMatrix<T> a(n, n, n);
+    for (int i = 0; i < n; ++i) a(i, 0) = i == n - 1 ? tiny : tiny / 4;
+    for (int j = 1; j < n; ++j) a(j - 1, j) = 1;
+    std::vector<int> ipiv(n);
+    EXPECT_EQ(CallGetrf<T>({n, n, a.data.data(), n, ipiv.data()}), 0);
+    EXPECT_EQ(ipiv[0], n);
+    EXPECT_EQ(a(0, 0), T(tiny));
+    for (int i = 1; i < n; ++i) EXPECT_EQ(a(i, 0), T(0.25)) << i << " of " << n;
+  }
+}
+
 /// What elimination chooses with the reference's search for pivots: one that is no number stays on
 /// the diagonal, and is passed over elsewhere.
 template <class T>

@@ -97,7 +97,8 @@ struct FormCase {
       : family(family), k(shape.reflectors), reflectors(family, shape.length, k) {
     const auto& [length, columns, count] = shape;
     const bool isRow = IsRow(family);
-    start = isRow ? RandomMatrix<T>(columns, length, columns + 1)
+    // A single row lies without gaps, like a column.
+    start = isRow ? RandomMatrix<T>(columns, length, columns == 1 ? 1 : columns + 1)
                   : RandomMatrix<T>(length, columns, length + 1);
     const int skipped = family % 2 == 0 ? 0 : columns - k;  // the backward ones stand last
     for (int j = 0; j < reflectors.a.columns; ++j) {
@@ -364,6 +365,24 @@ TYPED_TEST(Orthogonal, WorksWhenMemoryIsShortAndInsideParallelRegions) {
     forming.Check();
     applying.Check();
   });
+}
+
+// Threads share long lines by rows. A single one takes short lines as one panel: at one of these
+// orders it is too large for the stack.
+TYPED_TEST(Orthogonal, WorksByRowsAndByOnePanelWhenMemoryIsShort) {
+  const FormCase<TypeParam> tall(0, {3000, 9, 9});
+  const probes::Threads team(3, ThreadPolicyAll);
+  WithEachAllocationFailing([&] { tall.Check(); });
+
+  const probes::Threads one(1);
+  for (const int n : {100, 140, 200}) {
+    const FormCase<TypeParam> forming(0, {n, n, n});
+    const ApplyCase<TypeParam> applying(0, n, n, 70);
+    probes::FailAllocationsFrom(1);
+    forming.Check();
+    applying.Check();
+    probes::StopFailing();
+  }
 }
 
 TYPED_TEST(Orthogonal, SmallCallsStayOnTheirThreadAndAllocateNothing) {

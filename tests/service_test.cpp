@@ -38,12 +38,15 @@ TEST(Atomics, LoseNothingBetweenThreads) {
   constexpr int kSteps = 2000;
   int counter = 0;
   int exchanged = 0;
+  constexpr std::int64_t kLarge = std::int64_t{1} << 40;
   std::int64_t sum = 0;
+  AtomicStoreInt64(&sum, kLarge);
 
   OnThreads(kThreads, [&](int) {
     for (int i = 0; i < kSteps; ++i) {
       AtomicInc(&counter);
-      AtomicAddInt64(&sum, 3);
+      AtomicAddInt64(&sum, 2);
+      AtomicIncInt64(&sum);
       int expected = AtomicLoad(&exchanged);
       while (!AtomicCmpxchg(&exchanged, &expected, expected + 1)) {
       }
@@ -52,9 +55,10 @@ TEST(Atomics, LoseNothingBetweenThreads) {
 
   EXPECT_EQ(counter, kThreads * kSteps);
   EXPECT_EQ(exchanged, kThreads * kSteps);
-  EXPECT_EQ(sum, 3 * kThreads * kSteps);
+  EXPECT_EQ(sum, kLarge + 3 * kThreads * kSteps);
   EXPECT_EQ(AtomicDec(&counter), kThreads * kSteps - 1);
-  EXPECT_EQ(AtomicAddInt64(&sum, -3), 3 * kThreads * kSteps - 3);
+  EXPECT_EQ(AtomicAddInt64(&sum, -3), kLarge + 3 * kThreads * kSteps - 3);
+  EXPECT_EQ(AtomicIncInt64(&sum), kLarge + 3 * kThreads * kSteps - 2);
 }
 
 /// The next definition: this program has one of its own.

@@ -82,6 +82,13 @@ TEST(Memory, GivesAlignedBlocksOrNull) {
   EXPECT_EQ(ORIGINAL(OrvCalloc)(std::numeric_limits<std::size_t>::max() / 2, 4, 128), nullptr);
 }
 
+// It takes the block from the program's own allocator, which here fills it with no numbers.
+TEST(Memory, ClearsABlockForWhoAsksForZeros) {
+  auto* const block = static_cast<std::uint64_t*>(ORIGINAL(OrvCalloc)(100, 8, 128));
+  EXPECT_EQ(std::vector(block, block + 100), std::vector<std::uint64_t>(100));
+  OrvTypedFree(block);
+}
+
 TEST(Messages, ReportsTellWhatIsWrongWithTheArgument) {
   const int null = 100004, value = 3;
   testing::internal::CaptureStderr();

@@ -125,6 +125,13 @@ TYPED_TEST(TileTrsmTest, SharesLargeSystems) {
       SolveTriangular(form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), a.ld,
                       shared.data.data(), b.ld);
       EXPECT_LE(Difference(alone.data, shared.data), 50) << n << ", " << nrhs << " columns";
+
+      shared = b;
+      probes::FailAllocationsFrom(1);
+      SolveTriangular(form.triangle, form.op, form.diagonal, n, nrhs, a.data.data(), a.ld,
+                      shared.data.data(), b.ld);
+      probes::StopFailing();
+      EXPECT_LE(Difference(alone.data, shared.data), 50) << n << " rows, without memory";
     }
   }
 }
