@@ -9,7 +9,7 @@ extern "C" {
 #pragma GCC visibility push(default)
 
 enum {
-  ThreadPolicyAll = 0,   /* every thread, whatever the size of the problem */
+  ThreadPolicyAll = 0,   /* every thread that the problem can be cut for, even where it doesn't pay */
   ThreadPolicyAuto = 1,  /* every thread, or one where threads don't pay */
   ThreadPolicyTuned = 2, /* the count that measured best for the size; the default */
 };

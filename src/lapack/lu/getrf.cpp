@@ -80,7 +80,9 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
   });
   if (!isValid || *m == 0 || *n == 0) return;
   const AloneIfShort scope(WorkOfSteps<T>(*m, *n, std::min(*m, *n), 1));
-  const ThreadBudget budget = AskThreadBudget();
+  constexpr int kTiny = 16;  // nothing depends on the threads there, and asking takes time
+  const bool isTiny = std::max(*m, *n) <= kTiny;
+  const ThreadBudget budget = isTiny ? ThreadBudget{1, ThreadPolicyTuned} : AskThreadBudget();
   // Of all that a plan by blocks is made of, only the thread count comes from outside.
   if (budget.threads <= 0 && !IsTall(*m, *n)) {
     OrvInform("GETRF_ORV_THREAD: ilaenv returned invalid parameter, getrf netlib will be used");
