@@ -56,7 +56,7 @@ class AloneIfShort {
 
  private:
   static constexpr double kTiny = 2e-6;  ///< No plan has threads for that, and asking takes time.
-  static constexpr double kLong = 12e-3;
+  static constexpr double kLong = 10e-3;
 
   /// A part of a long call finds the threads there already.
   [[gnu::noinline]] void StayBesideThreadsOfBlas() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <limits>
 #include <type_traits>
@@ -72,10 +73,11 @@ class VectorTile {
   void Conjugate() {
     using Words = decltype(columns_[0] == columns_[0]);
     constexpr int kWords = sizeof(T) / 8;  // of an element; the last one has the imaginary sign
-    Words signs = {};
+    std::int64_t words[Bytes / 8] = {};
     for (int i = kWords - 1; i < Bytes / 8; i += kWords) {
-      signs[i] = std::numeric_limits<std::int64_t>::min();
+      words[i] = std::numeric_limits<std::int64_t>::min();
     }
+    const auto signs = std::bit_cast<Words>(words);
     for (Vector& column : columns_) {
       column = reinterpret_cast<Vector>(reinterpret_cast<Words>(column) ^ signs);
     }
