@@ -55,7 +55,8 @@ std::optional<TileTuning> PlanInverse(int n, Tune tune) {
   if (!plan || plan->threads > 8) return plan;
   if (plan->threads > 1) {
     const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
-    plan->tileOrder = std::max(plan->tileOrder, std::min(16 * (n / 128 + 2), most));
+    const int suitable = 16 * (n / 128 + PerPrecision<T>(2, 2, 2, 1));
+    plan->tileOrder = std::max(plan->tileOrder, std::min(suitable, most));
   }
   plan->window = std::min(plan->window, n <= 1000 ? 8 : 4);
   return plan;

@@ -26,7 +26,7 @@ template <class T>
 void InterchangeColumns(int n, T* a, std::int64_t lda, const int* ipiv, int threads) {
   constexpr int kRows = 512 / sizeof(T);
   OnWorkers(threads, [&](int member, int members) {
-    const Range mine = ShareInUnits(n, kRows, members, member);
+    const Range mine = ShareInUnits(n, 128 / sizeof(T), members, member);
     for (std::int64_t row = mine.begin; row < mine.end; row += kRows) {
       T* const rows = a + row;
       const std::int64_t count = std::min<std::int64_t>(kRows, mine.end - row);
