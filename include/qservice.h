@@ -8,8 +8,10 @@ extern "C" {
 #endif
 #pragma GCC visibility push(default)
 
+/* Beside a BLAS with threads of its own, short calls stay on the calling thread under all but the
+ * first. Triangular and tridiagonal solves go by their size under each. */
 enum {
-  ThreadPolicyAll = 0,   /* every thread that the problem can be cut for, even where it doesn't pay */
+  ThreadPolicyAll = 0,   /* every thread that the problem can be cut for, though it may not pay */
   ThreadPolicyAuto = 1,  /* every thread, or one where threads don't pay */
   ThreadPolicyTuned = 2, /* the count that measured best for the size; the default */
 };

@@ -51,8 +51,9 @@ class AloneIfShort {
   }
 
   /// What is left of a budget that was asked for before.
-  int Limit(int threads) const { return alone_ ? 1 : threads; }
-  ThreadBudget Limit(ThreadBudget budget) const { return {Limit(budget.threads), budget.policy}; }
+  ThreadBudget Limit(ThreadBudget budget) const {
+    return {alone_ ? 1 : budget.threads, budget.policy};
+  }
 
  private:
   static constexpr double kTiny = 2e-6;  ///< No plan has threads for that, and asking takes time.
