@@ -120,7 +120,8 @@ class PanelShare {
 
   /// Applies the last reflector to the leaf, and gives what the next one follows from: column i.
   void Pass(int first, int count, int i, T* message) {
-    rows_.AddUp(first, kLeafRoom, message, [&](const RowPiece<T>& rows, T* sums) {
+    std::fill_n(message, kMessage, T(0));  // all of it is added up, though the leaf may be narrow
+    rows_.AddUp(first, count, message, [&](const RowPiece<T>& rows, T* sums) {
       kPasses<T>[count - 1][i](reflector_, first + i - rows.begin, {0, rows.Count()},
                                rows.At(first), rows.ld, sums);
     });
