@@ -210,8 +210,7 @@ void ReflectorProduct<T>::MakeReady(int p) const {
     const auto products =
         MultiplyWithAdjoint<1, kColumns>(rows, isBackward_, v, v + l, kGroup, [](int) {});
     for (int i = 0; i < kGroup; ++i) {
-      const auto* const row = reinterpret_cast<const T*>(&products.of[i * kParts<T>][0]);
-      std::copy_n(row, kEach, couplings + i * kGroup + l);
+      StoreElements(couplings + i * kGroup + l, kEach, products.of[i * kParts<T>][0]);
     }
   }
   const bool isConjugated = (op_ != Op::None) != isForAdjoints_;

@@ -44,24 +44,24 @@ inline constexpr int kLaneBits = 8 *
 /// A bit for each lane of some vectors, set where it is equal to that of y.
 template <class T, int Vectors>
 std::uint64_t LanesEqualTo(Wide<Real<T>> y, const Wide<Real<T>> (&x)[Vectors]) {
-  constexpr int kEach = kLanes<Real<T>>;
-  static_assert(Vectors * kEach <= kLaneBits<T>);
+  using R = Real<T>;
+  static_assert(Vectors * kLanes<R> <= kLaneBits<T>);
   std::uint64_t bits = 0;
   if constexpr (kVectorBytes == 64) {
     Unroll<Vectors>(
-        [&](auto v) { bits |= std::uint64_t{EqualLanes<Real<T>>(x[v], y)} << v * kEach; });
+        [&](auto v) { bits |= std::uint64_t{EqualLanes<R>(x[v], y)} << v * kLanes<R>; });
   } else {
     Indices<T> found = {};
     Unroll<Vectors>([&](auto v) {
       constexpr auto kBits = []<int... I>(std::integer_sequence<int, I...>) {
         return Indices<T>{
-            static_cast<Index<T>>(std::uint64_t{1} << (decltype(v)::value * kEach + I))...};
+            static_cast<Index<T>>(std::uint64_t{1} << (decltype(v)::value * kLanes<R> + I))...};
       }
-      (std::make_integer_sequence<int, kEach>());
+      (std::make_integer_sequence<int, kLanes<R>>());
       found |= (x[v] == y) & kBits;
     });
     using Word = std::make_unsigned_t<Index<T>>;
-    Unroll<kEach>([&](auto lane) { bits |= static_cast<Word>(found[lane()]); });
+    Unroll<kLanes<R>>([&](auto lane) { bits |= static_cast<Word>(found[lane()]); });
   }
   return bits;
 }
