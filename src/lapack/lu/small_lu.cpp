@@ -69,9 +69,11 @@ class SmallLu {
       }
       Eliminate(j, row, scale, x);
     }
-    for (int j = 0; j < pivots; ++j) {
-      T* const l = a_ + j * lda_;
-      for (int i = j + 1; i < m_; ++i) l[i] = *At(order_[i], j);
+    if constexpr (kRows > 1) {  // g++ 14 would warn of others
+      for (int j = 0; j < pivots; ++j) {
+        T* const l = a_ + j * lda_;
+        for (int i = j + 1; i < m_; ++i) l[i] = *At(order_[i], j);
+      }
     }
     return info;
   }
