@@ -1,20 +1,29 @@
+#include <dlfcn.h>
 #include <omp.h>
 #include <pthread.h>
 #include <sys/single_threaded.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 
 #include "service/alone.h"
 #include "service/service.h"
 
 namespace {
 
+/// Whether the process's OpenMP functions are those of GNU's runtime.
+const bool isRuntimeGnu = [] {
+  Dl_info library;
+  return dladdr(reinterpret_cast<void*>(&omp_set_num_threads), &library) &&
+         std::strstr(library.dli_fname, "libgomp");
+}();
+
 /// In a process that was forked from one with several threads only the calling one is left. GNU's
 /// OpenMP runtime doesn't know that: in the next region, be it the BLAS's, it would wait for the
-/// others without end.
+/// others without end. Other runtimes put themselves right, and may hang when called before that.
 const int watchingForks = pthread_atfork(nullptr, nullptr, [] {
-  if (!__libc_single_threaded) WorkAlone();
+  if (isRuntimeGnu && !__libc_single_threaded) WorkAlone();
 });
 
 std::atomic<int> threadsAsSet{0};  // 0: none set
