@@ -4,7 +4,8 @@
 # make bench     measure every routine: make bench ARGS="--threads 1,8 --sizes 2000 getrf gesv"
 # make tune      find the best settings for this machine: make tune ARGS="getri --sizes 500,2000"
 # make timeline  show what each thread does in a call: make timeline ARGS="dgetrf 5000"
-# make test      run the tests, also as AArch64 code; from then on, compiler warnings are errors here
+# make test      run the tests, also as AArch64 code; test-aarch64-sve is for processors with SVE
+#                CI sets CXXFLAGS=-Werror: compiler warnings are errors there, and nowhere else
 # make sanitize  the tests under the address, undefined-behaviour and thread sanitizers
 # make install   build and install the libraries and headers: make install PREFIX=/usr/local
 #                for another processor: make install MARCH=armv8.2-a
@@ -31,7 +32,7 @@ test: $(TARGETS:%=test-%)
 sanitize: test-asan test-tsan
 
 test-%: setup-%
-	@cmake --preset $* -DCMAKE_COMPILE_WARNING_AS_ERROR=ON >/dev/null
+	@cmake --preset $* >/dev/null
 	@cmake --build --preset $*
 	ctest --preset $* -j $$(nproc)
 
@@ -39,7 +40,7 @@ install: setup-build
 	@$(call build,qlapack)
 	@cmake --install build/native --prefix "$$PREFIX"
 
-setup-aarch64:
+setup-aarch64 setup-aarch64-sve:
 	@tools/setup.sh cross
 setup-build:
 	@tools/setup.sh build
