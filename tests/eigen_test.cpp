@@ -13,6 +13,8 @@
 #include <string>
 #include <utility>
 
+#include "frame/lapack.h"
+#include "frame/reference.h"
 #include "lapack/eigen/syev.h"
 #include "lapack/eigen/syevd.h"
 #include "qlapack.h"
@@ -213,6 +215,59 @@ TYPED_TEST(EigenDrivers, SolveMatricesOfAllKinds) {
     SCOPED_TRACE(name);
     Check(Syev<T>, a);
     Check(Syevd<T>, a);
+  }
+}
+
+/// The vectors by the installed reference, from whatever its routines call.
+template <class T>
+TestMatrix<T> VectorsByReference(const char* uplo, TestMatrix<T> a) {
+  const int n = a.rows, lwork = 10 * n;
+  std::vector<Real<T>> d(n), e(n), rwork(2 * n);
+  std::vector<T> tau(n), work(lwork);
+  int info = 0;
+  fortran::sytrd_netlib<T>(uplo, &n, a.data.data(), &a.ld, d.data(), e.data(), tau.data(),
+                           work.data(), &lwork, &info, 1);
+  fortran::orgtr<T>(uplo, &n, a.data.data(), &a.ld, tau.data(), work.data(), &lwork, &info, 1);
+  fortran::steqr<T>("V", &n, d.data(), e.data(), a.data.data(), &a.ld, rwork.data(), &info, 1);
+  EXPECT_EQ(info, 0);
+  return a;
+}
+
+/// Nobody promises them, but users compare their results with those of yesterday.
+TYPED_TEST(EigenDrivers, GiveVectorsOfSmallMatricesTheSignsOfTheReference) {
+  using T = TypeParam;
+  const TestMatrix<T> large = RandomHermitian<T>(60);
+  for (const int n : {2, 3, 4, 5}) {
+    for (int first = 0; first < large.rows; first += n) {
+      TestMatrix<T> a(n, n, n);
+      for (int j = 0; j < n; ++j) std::copy_n(&large(first, first + j), n, &a(0, j));
+      for (const char* const uplo : {"L", "U"}) {
+        const TestMatrix<T> expected = VectorsByReference(uplo, a);
+        for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+          const Solution<T> x = Solve(driver, "V", uplo, a, Query(driver, "V", n));
+          for (int j = 0; j < n; ++j) {
+            T product = 0;
+            for (int i = 0; i < n; ++i) product += Conj(expected(i, j)) * x.vectors(i, j);
+            EXPECT_GT(std::real(product), 0.9) << n << uplo << " from " << first << ", " << j;
+          }
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(EigenDrivers, FindTheSameTwoValuesWithVectorsAndWithout) {
+  using T = TypeParam;
+  const TestMatrix<T> large = RandomHermitian<T>(60);
+  for (int i = 1; i < large.rows; ++i) {
+    TestMatrix<T> a(2, 2, 2, large(i, i - 1));
+    a(0, 0) = large(i - 1, i - 1);
+    a(0, 1) = Conj(a(1, 0));
+    a(1, 1) = large(i, i);
+    for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+      EXPECT_EQ(Solve(driver, "N", "L", a, Query(driver, "N", 2)).values,
+                Solve(driver, "V", "L", a, Query(driver, "V", 2)).values);
+    }
   }
 }
 

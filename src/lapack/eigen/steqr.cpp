@@ -138,7 +138,9 @@ int FindValuesOnly(int n, R* d, R* e) {
 
 template <class R>
 int Sterf(int n, R* d, R* e) {
-  return FindValuesOnly<Beside::Squares>(n, d, e);
+  // Two values are those that come with vectors, to the last bit.
+  return n == 2 ? FindValuesOnly<Beside::Elements>(n, d, e)
+                : FindValuesOnly<Beside::Squares>(n, d, e);
 }
 
 template <class T>

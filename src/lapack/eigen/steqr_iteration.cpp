@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <type_traits>
+#include <utility>
 
 namespace qlapack {
 namespace {
@@ -180,18 +181,27 @@ double QlIteration<R, beside>::Correction(int first) const {
   return Square(first) / HalfGap(block_.D(first), Square(first), block_.D(first + 1));
 }
 
-/// Two joined elements need no iteration.
+/// Two joined elements need no iteration. Their vectors get the order and the signs of ?LAEV2,
+/// which users know from other libraries: the eigenvalue of the larger size stands first in the
+/// matrix, from whichever side the block is seen.
 template <class R, Beside beside>
 template <class Recorder>
 void QlIteration<R, beside>::SolvePair(int first, Recorder recorder) {
+  R& upper = block_.D(block_.direction > 0 ? first : first + 1);
+  R& lower = block_.D(block_.direction > 0 ? first + 1 : first);
+  const double gap = HalfGap(upper, Square(first), lower);
+  const bool isUpperLarger = (upper + lower >= 0) == (upper >= lower);
   if constexpr (beside == Beside::Elements) {
-    const Givens vector =
-        GivensFor(HalfGap(block_.D(first), Square(first), block_.D(first + 1)), block_.E(first));
-    recorder.Record(vector.c, vector.s);
+    const Givens vector = GivensFor(gap, block_.E(first));
+    const bool isDiagonalEqual = static_cast<R>(std::abs(gap)) <= std::abs(block_.E(first));
+    const double sign = isDiagonalEqual && vector.s > 0 ? 1 : -1;
+    const double c = sign * vector.c, s = sign * vector.s;
+    recorder.Record(isUpperLarger ? c : s, (isUpperLarger ? s : -c) * block_.direction);
   }
-  const double correction = Correction(first);
-  block_.D(first) += correction;
-  block_.D(first + 1) -= correction;
+  const double correction = Square(first) / gap;
+  upper += correction;
+  lower -= correction;
+  if (!isUpperLarger) std::swap(upper, lower);
   block_.E(first) = 0;
 }
 
