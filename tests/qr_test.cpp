@@ -51,11 +51,19 @@ template <class T>
 Factored<T> Factor(const Routine<T>& routine, fortran::QrfCall<T>* call, TestMatrix<T> a) {
   const int least = std::max(1, routine.isRow ? a.rows : a.columns);
   std::vector<T> tau(std::max(1, std::min(a.rows, a.columns))), work(least);
-  // The installed BLAS reads on after the last element of a strided vector, here of a row.
-  a.data.reserve(a.data.size() + 16 * std::int64_t{a.ld});
+  // Guards around the matrix. The installed BLAS reads on after the last element of a strided
+  // vector, here of a row.
+  const T guard = 7;
+  const std::int64_t before = 64, behind = 16 * std::int64_t{a.ld} + 64;
+  a.data.insert(a.data.begin(), before, guard);
+  a.data.insert(a.data.end(), behind, guard);
   int info = -1;
-  call(&a.rows, &a.columns, a.data.data(), &a.ld, tau.data(), work.data(), &least, &info);
+  call(&a.rows, &a.columns, &a.data[before], &a.ld, tau.data(), work.data(), &least, &info);
   EXPECT_EQ(info, 0);
+  EXPECT_EQ(std::count(a.data.begin(), a.data.begin() + before, guard), before);
+  EXPECT_EQ(std::count(a.data.end() - behind, a.data.end(), guard), behind);
+  a.data.erase(a.data.end() - behind, a.data.end());
+  a.data.erase(a.data.begin(), a.data.begin() + before);
   return {a, tau, static_cast<int>(std::real(work[0]))};
 }
 
@@ -96,6 +104,8 @@ TYPED_TEST(Qr, FactorsAsTheReferenceInAllSettings) {
                               {600, 41},
                               {2, 150},
                               {150, 2},
+                              {7, 1},
+                              {4, 1},
                               {1, 300},
                               {300, 1},
                               {5003, 3},

@@ -269,8 +269,10 @@ class FactorizationInPlace {
   }
 
  private:
-  /// Whole lines of the cache.
-  static int RowsOfCopy(const View<T>& a) { return RoundUp(a.columns, 64 / sizeof(T)); }
+  /// Whole lines of the cache, where there are so many rows.
+  static int RowsOfCopy(const View<T>& a) {
+    return std::min<int>(a.rows, RoundUp(a.columns, 64 / sizeof(T)));
+  }
 
   const View<T> a_;
   const bool isBackward_;
