@@ -183,6 +183,22 @@ TYPED_TEST(MatcopyTest, GivesEachMemberWholeTilesToTranspose) {
   }
 }
 
+// In place, three rows and columns behind the last whole tile go with it.
+TYPED_TEST(MatcopyTest, GivesLeftoversInPlaceToTheLastTile) {
+  using T = TypeParam;
+  const int edge = PerPrecision<T>(64, 32, 32, 40), n = 2 * edge + 3;
+  const int members = 3, last = 2;  // two tiles on the diagonal, and a pair beside it
+  const T one = 1;
+  TestMatrix<T> ab = RandomMatrix<T>(n, n, n), expected = ab;
+  for (int j = 0; j < n; ++j) {
+    for (int i = 0; i < n; ++i) {
+      if (std::min(i, j) >= edge) expected(i, j) = ab(j, i);
+    }
+  }
+  ImatcopyTeam("C", "T", &n, &n, &one, ab.data.data(), &n, &n, &members, &last);
+  EXPECT_TRUE(HasSameBits(ab, expected));
+}
+
 TYPED_TEST(MatcopyTest, SharesASquareInPlaceFromTwoTilesOn) {
   using T = TypeParam;
   const int twoTiles = PerPrecision<T>(128, 64, 64, 80), members = 3, member = 1;
@@ -195,15 +211,17 @@ TYPED_TEST(MatcopyTest, SharesASquareInPlaceFromTwoTilesOn) {
   }
 }
 
-TEST(Matcopy, StartsThreadsForASingleTileOnlyWhenAllAreAskedFor) {
-  const int rows = 64, cols = 65;
+TEST(Matcopy, StartsThreadsForASingleTileOnlyWhenAllAreAskedForAndItIsLarge) {
+  const int rows = 64;
   const float one = 1;
-  std::vector<float> a(rows * cols), b = a;
-  for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
-    const probes::Threads threads(4, policy);
-    probes::TakeRegions();
-    Omatcopy("C", "T", &rows, &cols, &one, a.data(), &rows, b.data(), &cols);
-    EXPECT_EQ(probes::TakeRegions(), policy == ThreadPolicyAll);
+  for (const int cols : {64, 65}) {
+    std::vector<float> a(rows * cols), b = a;
+    for (const int policy : {ThreadPolicyAll, ThreadPolicyAuto, ThreadPolicyTuned}) {
+      const probes::Threads threads(4, policy);
+      probes::TakeRegions();
+      Omatcopy("C", "T", &rows, &cols, &one, a.data(), &rows, b.data(), &cols);
+      EXPECT_EQ(probes::TakeRegions(), policy == ThreadPolicyAll && cols == 65);
+    }
   }
 }
 

@@ -1,10 +1,12 @@
 #include "matcopy/in_place.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <utility>
 
 #include "frame/buffer.h"
 #include "frame/collisions.h"
+#include "frame/units.h"
 #include "matcopy/element_rule.h"
 #include "vectors/elements.h"
 #include "vectors/vector_tile.h"
@@ -28,24 +30,30 @@ void SwapElements(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld)
 template <class T>
 constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 40);
 
-/// The same for a tile, which is moved as a whole unless it lies partly on the diagonal.
+/// Fewer rows or columns than this at the end are no tile, but go with the last one.
+constexpr std::int64_t kLeastTile = 4;
+
+/// The same for a tile, which is moved as a whole.
 template <class T, class Rule>
 void SwapTile(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld) {
   SwapElements(rows, columns, rule, a, ld);
 }
 template <class T, bool IsConjugated>
-void SwapTile(Range rows, Range columns, Move<T, IsConjugated> rule, T* a, std::ptrdiff_t ld) {
-  const bool isOnDiagonal = rows.begin == columns.begin;
-  if (isOnDiagonal && rows.end != columns.end) return SwapElements(rows, columns, rule, a, ld);
-  constexpr std::int64_t kEdge = kTileEdge<T>;
+void SwapTile(Range rows, Range columns, Move<T, IsConjugated>, T* a, std::ptrdiff_t ld) {
+  if (rows.begin == columns.begin) columns.end = std::min(columns.end, rows.end);
+  const bool isSquareOnDiagonal = rows.begin == columns.begin && rows.end == columns.end;
+  constexpr std::int64_t kLine = 64 / sizeof(T);
+  constexpr std::int64_t kMost = RoundUp(kTileEdge<T> + kLeastTile - 1, kLine);
   constexpr auto transpose = &TransposeBlock<T, kVectorBytes, IsConjugated>;
-  alignas(64) Real<T> room[kEdge * kEdge * kParts<T>];  // not initialised
+  alignas(64) std::byte room[kMost * kMost * sizeof(T)];
   T* const copy = reinterpret_cast<T*>(room);
+  const std::int64_t ldCopy = RoundUp(columns.Count(), kLine);
   T* const lower = a + rows.begin + columns.begin * ld;
   T* const upper = a + columns.begin + rows.begin * ld;
-  transpose(rows.Count(), columns.Count(), lower, ld, copy, kEdge);
-  if (!isOnDiagonal) transpose(columns.Count(), rows.Count(), upper, ld, lower, ld);
-  CopyBlock(columns.Count(), rows.Count(), copy, kEdge, upper, ld);
+  // Where the tile and its image overlap, the last step leaves what is right.
+  transpose(rows.Count(), columns.Count(), lower, ld, copy, ldCopy);
+  if (!isSquareOnDiagonal) transpose(columns.Count(), rows.Count(), upper, ld, lower, ld);
+  CopyBlock(columns.Count(), rows.Count(), copy, ldCopy, upper, ld);
 }
 
 /// The tiles to swap with their mirror images: those that don't lie above the diagonal, counted row
@@ -88,8 +96,9 @@ bool IsForTeam(const LowerTiles& tiles, const Crew& crew) {
 template <class T>
 void TransposeInPlace(CopyMode mode, std::int64_t rows, std::int64_t cols, T alpha, T* a,
                       std::ptrdiff_t ld, const Crew& crew) {
-  const LowerTiles tiles = {{std::max(rows, cols), kTileEdge<T>},
-                            {std::min(rows, cols), kTileEdge<T>}};
+  const auto [shorter, longer] = std::minmax(rows, cols);
+  const std::int64_t least = std::min(shorter, kLeastTile);
+  const LowerTiles tiles = {{longer, kTileEdge<T>, least}, {shorter, kTileEdge<T>, least}};
   WithElementRule(mode.isConjugated, alpha, [&](auto rule) {
     const bool isLarge = alpha == T(1) && IsForTeam(tiles, crew);
     crew.ShareTiles(isLarge, tiles.Count(), [&](Range numbers) {
