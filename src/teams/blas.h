@@ -25,6 +25,14 @@ QLAPACK_FORTRAN(syr2k, Syr2kCall, ssyr2k, dsyr2k, cher2k, zher2k)
 
 namespace blas {
 
+/// C := alpha op(A) op(B) + beta C; C is m x n, and k is the inner dimension.
+template <class T>
+void Gemm(Op opA, Op opB, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb,
+          T beta, T* c, int ldc) {
+  fortran::gemm<T>(fortran::Letter(opA), fortran::Letter(opB), &m, &n, &k, &alpha, a, &lda, b, &ldb,
+                   &beta, c, &ldc, 1, 1);
+}
+
 /// B := alpha op(A) B, or alpha B op(A) on the right side; B is m x n, A triangular.
 template <class T>
 void Trmm(Side side, Triangle triangle, Op op, Diagonal diagonal, int m, int n, T alpha, const T* a,

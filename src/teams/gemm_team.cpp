@@ -20,9 +20,8 @@ void GemmSliceTeam(const Team& team, Op opA, Op opB, int m, int n, int k, T alph
                    int lda, const T* b, int ldb, T beta, T* c, int ldc) {
   const Range rows = TeamSliceRule(m, GemmRegisterBlockM<T>(), team);
   if (rows.Count() == 0) return;
-  GemmComputeWrapper(kPackedNone, TransCodeOf(opA), TransCodeOf(opB), rows.Count(), n, k,
-                     ElementOf(opA, a, lda, rows.begin, 0), lda, b, ldb, c + rows.begin, ldc, alpha,
-                     beta);
+  blas::Gemm<T>(opA, opB, rows.Count(), n, k, alpha, ElementOf(opA, a, lda, rows.begin, 0), lda, b,
+                ldb, beta, c + rows.begin, ldc);
 }
 
 template <class T>
@@ -33,9 +32,8 @@ void GemmSplitKTeam(TeamBarrierArea* barrier, const Team& team, Op opA, Op opB, 
   const auto productOf = [&](std::int64_t rank) { return room + rank * n * ldRoom; };
   const auto multiplySlice = [&](T scale, T* to, int ld) {
     const Range inner = TeamSliceRule(k, kInnerUnit<T>, team);
-    GemmComputeWrapper(kPackedNone, TransCodeOf(opA), TransCodeOf(opB), m, n, inner.Count(),
-                       ElementOf(opA, a, lda, 0, inner.begin), lda,
-                       ElementOf(opB, b, ldb, inner.begin, 0), ldb, to, ld, alpha, scale);
+    blas::Gemm<T>(opA, opB, m, n, inner.Count(), alpha, ElementOf(opA, a, lda, 0, inner.begin), lda,
+                  ElementOf(opB, b, ldb, inner.begin, 0), ldb, scale, to, ld);
   };
   if (team.IsLeader()) {
     multiplySlice(beta, c, ldc);

@@ -33,14 +33,6 @@ QLAPACK_FORTRAN(ormtr, OrmtrCall, sormtr, dormtr, cunmtr, zunmtr)
 
 namespace blas {
 
-/// C := alpha op(A) op(B) + beta C, with C m x n and k the inner dimension.
-template <class T>
-void Gemm(Op opA, Op opB, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb,
-          T beta, T* c, int ldc) {
-  fortran::gemm<T>(fortran::Letter(opA), fortran::Letter(opB), &m, &n, &k, &alpha, a, &lda, b, &ldb,
-                   &beta, c, &ldc, 1, 1);
-}
-
 /// y := alpha op(A) x + beta y, with A m x n.
 template <class T>
 void Gemv(Op op, int m, int n, T alpha, const T* a, int lda, const T* x, int incx, T beta, T* y,
