@@ -1,6 +1,12 @@
 /* LAPACK routines with the Fortran calling convention: every argument by reference, matrices
  * column-major, the status in INFO. They take the place of the reference routines of the same name,
- * so most programs need no header at all: link this library ahead of the reference LAPACK. */
+ * so most programs need no header at all: link this library ahead of the reference LAPACK.
+ *
+ * lapacke.h and other lapack.h declare the same functions in another way: a source file includes
+ * either them or this.
+ *
+ * A NULL argument is refused as a bad one, even where nothing would be read. Only a workspace query
+ * needs no matrices. */
 #ifndef QLAPACK_H_
 #define QLAPACK_H_
 
