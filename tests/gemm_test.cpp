@@ -176,6 +176,17 @@ TYPED_TEST(Gemm, GivesTheSameBitsWhateverTheThreadsThePackingAndTheMemory) {
   EXPECT_EQ(probes::LiveBlocks(), 0);
 }
 
+TEST(GemmThreads, BeginAtThirtyTwoRowsAndColumns) {
+  const probes::Threads scope(4);
+  for (const auto& [m, n] : {std::pair{32, 32}, {31, 500}, {500, 31}}) {
+    const TestMatrix<double> a = RandomMatrix<double>(m, 9, m), b = RandomMatrix<double>(9, n, 9);
+    TestMatrix<double> c(m, n, m);
+    probes::TakeRegions();
+    Multiply(kPackedNone, kNoTrans, kNoTrans, a, b, c, 1.0, 0.0);
+    EXPECT_EQ(probes::TakeRegions(), m == n) << m << " x " << n;
+  }
+}
+
 TYPED_TEST(Gemm, AsksOnceForTheSetOfComplexKernels) {
   using T = typename TypeParam::type;
   std::mt19937 random(3);

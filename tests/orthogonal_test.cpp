@@ -9,6 +9,8 @@
 
 #include "frame/reference.h"
 #include "householder/plain_elements.h"
+#include "householder/wide_panels.h"
+#include "lapack/orthogonal/orthogonal.h"
 #include "qlapack.h"
 #include "support/matrices.h"
 #include "support/reports.h"
@@ -214,14 +216,18 @@ TYPED_TEST(Orthogonal, FormsTheSameBitsInEveryRun) {
 
 /// Column j is made of the reflectors up to j, as counted from where the longest one is.
 TYPED_TEST(Orthogonal, KeepsColumnsCleanBeforeAReflectorOfNaN) {
-  const probes::Threads scope(4, ThreadPolicyAll);
   const TypeParam nan = std::numeric_limits<Real<TypeParam>>::quiet_NaN();
   for (int family = 0; family < 4; ++family) {
     const auto columnsOf = [family](TestMatrix<TypeParam>& q) {
       const View<TypeParam> stored = {q.data.data(), q.rows, q.columns, q.ld};
       return PlainElements<TypeParam>(IsRow(family) ? stored.Adjoint() : stored, family % 2 == 1);
     };
-    for (const auto& [length, k] : {std::pair{5, 4}, {60, 50}, {500, 40}, {900, 4}, {900, 230}}) {
+    struct Shape {
+      int length, k, threads;
+    };
+    for (const auto& [length, k, threads] :
+         {Shape{5, 4, 4}, {60, 50, 1}, {60, 50, 4}, {500, 40, 4}, {900, 4, 4}, {900, 230, 4}}) {
+      const probes::Threads scope(threads, ThreadPolicyAll);
       for (const bool isInTau : {false, true}) {
         SCOPED_TRACE(testing::Message() << kNames[family] << ' ' << length << " x " << k
                                         << (isInTau ? ", NaN in TAU" : ", NaN in V"));
@@ -347,6 +353,22 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
       }
     }
   }
+}
+
+/// Panels are wide for lines that outgrow the caches. Others have to give the same.
+TYPED_TEST(Orthogonal, AppliesWidePanelsToLongLines) {
+  using T = TypeParam;
+  constexpr int kWide = WidePanels<T>::kWidth, k = kWide + 8, length = 64000 / sizeof(Real<T>);
+  ASSERT_TRUE(WidePanels<T>::AreFor(length));
+  const TestMatrix<T> v = RandomMatrix<T>(length, k, length);
+  const std::vector<T> tau(k, T(6.0 / kParts<T> / length));  // nearly reflections
+  const auto applied = [&](int width) {
+    TestMatrix<T> c = RandomMatrix<T>(length, 20, length);
+    const View<T> lines = {c.data.data(), c.rows, c.columns, c.ld};
+    EXPECT_TRUE(ApplyQ<T>({v.data.data(), length, k, length}, tau.data(), lines, {2, width, 2}));
+    return c.data;
+  };
+  EXPECT_LE(Difference(applied(kWide), applied(32)), kRounding);
 }
 
 // ---- circumstances ---------------------------------------------------------------------------
