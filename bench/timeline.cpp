@@ -4,6 +4,9 @@
 
 #include "threads/timeline.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <cstdio>
 #include <deque>
@@ -175,6 +178,19 @@ int Show(const std::string& name, const Shape& size) {
   return 0;
 }
 
+/// Starts this program again, away from the crowd, and waits for it where an interrupt arrives.
+int RunAgain(char** values) {
+  const pid_t child = fork();
+  if (child == 0) {
+    GetOutOfTheCrowd();
+    execv("/proc/self/exe", values);
+    _exit(1);
+  }
+  int status = 1;
+  waitpid(child, &status, 0);
+  return status != 0;
+}
+
 }  // namespace
 }  // namespace bench
 }  // namespace qlapack
@@ -182,8 +198,8 @@ int Show(const std::string& name, const Shape& size) {
 int main(int count, char** values) {
   using namespace qlapack::bench;
   if (const auto size = count == 3 ? ReadShape(values[2]) : std::nullopt) {
-    GetOutOfTheCrowd();
-    return Show(values[1], *size);
+    const bool isOfTheCrowd = getsid(0) != getpid();
+    return isOfTheCrowd ? RunAgain(values) : Show(values[1], *size);
   }
   std::fprintf(stderr, "usage: %s ROUTINE SIZE, e.g. dgetrf 5000 or dgeqrf 20000x200\n", values[0]);
   return 1;
