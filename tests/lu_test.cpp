@@ -299,6 +299,20 @@ TYPED_TEST(Lu, GetrfTakesNaNForNoZeroPivot) {
   }
 }
 
+/// Some programs mark missing values so.
+TYPED_TEST(Lu, GetrfFindsThePivotAboveSignallingNaNs) {
+  using T = TypeParam;
+  const probes::Threads scope(1);
+  for (const auto& [m, n] : {std::pair{20, 20}, {70, 70}, {330, 330}, {1500, 9}}) {
+    TestMatrix<T> a = RandomMatrix<T>(m, n, m);
+    a(1, 0) = 10;
+    std::fill_n(&a(m / 2, 0), m - m / 2, std::numeric_limits<Real<T>>::signaling_NaN());
+    std::vector<int> ipiv(n);
+    CallGetrf<T>({m, n, a.data.data(), a.ld, ipiv.data()});
+    EXPECT_EQ(ipiv[0], 2) << m << " x " << n;
+  }
+}
+
 TEST(Lu, GetrfCountsElementsBeyond32Bits) {
   const int n = 300;
   const FarMatrix<float> a(n);

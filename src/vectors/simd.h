@@ -234,8 +234,9 @@ Wide<R> AbsoluteValues(Wide<R> x) {
 template <class R>
 Wide<R> Larger(Wide<R> x, Wide<R> y) {
 #if defined(__aarch64__)
-  if constexpr (std::is_same_v<R, double>) return vmaxnmq_f64(x, y);
-  if constexpr (std::is_same_v<R, float>) return vmaxnmq_f32(x, y);
+  // A signalling NaN would come out as a NaN. Multiplied by 1 it is a quiet one, which doesn't.
+  if constexpr (std::is_same_v<R, double>) return vmaxnmq_f64(vmulxq_f64(x, Broadcast(1.0)), y);
+  if constexpr (std::is_same_v<R, float>) return vmaxnmq_f32(vmulxq_f32(x, Broadcast(1.0f)), y);
 #elif defined(__AVX512F__)
   // g++ 12 warns of what the forms without a mask leave undefined.
   if constexpr (sizeof(x) == 64 && sizeof(R) == 8) return _mm512_maskz_max_pd(-1, x, y);
