@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <limits>
 
 #include "frame/buffer.h"
@@ -213,7 +214,8 @@ class Compact {
   void PackFactors(int j, int begin, int end) {
     for (int k = begin; k < end; ++k) {
       for (int c = 0; c < kWidth; c += kEach) {
-        Store(factors_ + (k * kWidth + c) * kParts<T>, -Conjugated<T>(LoadElements(l_[k] + j + c)));
+        StoreElements(reinterpret_cast<T*>(factors_) + k * kWidth + c,
+                      -Conjugated<T>(LoadElements(l_[k] + j + c)));
       }
     }
   }
@@ -272,8 +274,8 @@ class Compact {
   // The columns of L, Y and the inverse, one after the other, and those of Y^H.
   T* l_[std::max(kFactorOrder<T>, kInverseOrder<T> + kShift) + kWidth];
   T* const* const adjoint_ = l_ + kShift;
-  R factors_[(kFactorOrder<T> + kWidth) * kWidth * kParts<T>];  // of a panel
-  R reciprocals_[kWidth];                                       // of its diagonal
+  alignas(T) std::byte factors_[(kFactorOrder<T> + kWidth) * kWidth * sizeof(T)];  // of a panel
+  R reciprocals_[kWidth];  // of its diagonal
 };
 
 }  // namespace

@@ -22,7 +22,6 @@ void ClearElements(T* x) {
 /// block. At their ends they have room for a whole vector.
 template <class T, int Width>
 class CopiedTriangle {
-  using R = Real<T>;
   static constexpr int kEach = kElements<T>;
 
  public:
@@ -57,8 +56,8 @@ class CopiedTriangle {
   static constexpr int kSquare = std::min(Width, kEach);
   using Square = VectorTile<T, kSquare * sizeof(T)>;
   struct EdgeTile {
-    alignas(64) R columns[kSquare][kLanes<R>] = {};
-    T* Data() { return reinterpret_cast<T*>(columns); }
+    alignas(64) T columns[kSquare][kEach] = {};
+    T* Data() { return columns[0]; }
   };
 
   void ReadUpper() const {
@@ -73,7 +72,8 @@ class CopiedTriangle {
         } else {
           EdgeTile edge;
           for (int c = 0; c < kSquare && j + c < n_; ++c, from += a_.ld) {
-            Store(edge.columns[c], LoadElements(from, std::clamp<int>(j + c - i + 1, 0, kSquare)));
+            StoreElements(edge.columns[c],
+                          LoadElements(from, std::clamp<int>(j + c - i + 1, 0, kSquare)));
           }
           Square::Transpose(edge.Data(), kEach, to, ld);
         }
@@ -92,7 +92,7 @@ class CopiedTriangle {
           EdgeTile edge;
           Square::Transpose(from, ld, edge.Data(), kEach);
           for (int c = 0; c < kSquare && j + c < n_; ++c, to += a_.ld) {
-            StoreElements(to, std::min<int>(j + c - i + 1, kSquare), Load(edge.columns[c]));
+            StoreElements(to, std::min<int>(j + c - i + 1, kSquare), LoadElements(edge.columns[c]));
           }
         }
       }
