@@ -207,37 +207,37 @@ class DotProducts {
 
   /// Puts the products where whole vectors have room.
   void StoreTo(T* to) const {
-    Wide<R> sums[kSums];
-    const int vectors = AddLanes(sums);
-    for (int i = 0; i < vectors; ++i) StoreElements(to + i * kElements<T>, sums[i]);
+    DotProducts totals = *this;
+    totals.AddLanes();
+    constexpr int kFilled = (Count + kElements<T> - 1) / kElements<T>;
+    Unroll<kFilled>([&](auto i) { StoreElements(to + i * kElements<T>, totals.sums_[i]); });
   }
 
   /// Adds the products to `Count` numbers.
   void AddTo(T* to) const {
-    Wide<R> sums[kSums];
-    AddLanes(sums);
+    DotProducts totals = *this;
+    totals.AddLanes();
     R* const parts = reinterpret_cast<R*>(to);
-    for (int i = 0; i < Count * kParts<T>; ++i) parts[i] += sums[i / kLanes<R>][i % kLanes<R>];
+    Unroll<Count * kParts<T>>(
+        [&](auto i) { parts[i] += totals.sums_[i / kLanes<R>][i % kLanes<R>]; });
   }
 
  private:
-  /// Sums of neighbours, of two vectors in one, until each one is that of a whole vector. Returns
-  /// how many vectors they fill.
-  int AddLanes(Wide<R>* sums) const {
-    Unroll<kSums>([&](auto i) { sums[i] = sums_[i]; });
-    int count = kSums;
-    for (int lanes = kLanes<R>; lanes > kUnit; lanes /= 2) {
-      const int half = (count + 1) / 2;
-      for (int i = 0; i < half; ++i) {
-        sums[i] = SumsOfNeighbours(sums[2 * i % count], sums[(2 * i + 1) % count]);
-      }
-      count = half;
-    }
-    return count;
-  }
-
   static constexpr int kSums = Count * kPartsApart<T>;
   static constexpr int kUnit = kParts<T> / kPartsApart<T>;  ///< lanes that belong together
+
+  /// Sums of neighbours, of two vectors in one, until each one is that of a whole vector. Unrolled
+  /// by hand: g++ 14 leaves such short loops as they stand, with a division in each round.
+  template <int Lanes = kLanes<R>, int Sums = kSums>
+  void AddLanes() {
+    if constexpr (Lanes > kUnit) {
+      constexpr int kHalf = (Sums + 1) / 2;
+      Unroll<kHalf>([&](auto i) {
+        sums_[i] = SumsOfNeighbours(sums_[2 * i % Sums], sums_[(2 * i + 1) % Sums]);
+      });
+      AddLanes<Lanes / 2, kHalf>();
+    }
+  }
 
   static Wide<R> SumsOfNeighbours(Wide<R> x, Wide<R> y) {
     return Shuffle<R>(x, y, [](int i) { return i / kUnit * 2 * kUnit + i % kUnit; }) +

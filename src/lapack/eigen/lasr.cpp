@@ -107,7 +107,7 @@ struct OneNumber<std::complex<float>> {
 /// Rotates `Count` elements of each line, which lie `distance` numbers apart. All are rounded
 /// alike, whatever they are.
 template <class Element, int Count, bool HoldsX, bool HandsOn, class R>
-void RotateElements(Run<R> run, std::ptrdiff_t distance) {
+[[gnu::always_inline]] inline void RotateElements(Run<R> run, std::ptrdiff_t distance) {
   using V = typename Element::V;
   V h[Count];
   Unroll<Count>([&](auto i) { h[i] = Element::Get(run.held + i * distance); });
