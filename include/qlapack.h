@@ -350,7 +350,7 @@ void zhetrd_(const char* uplo, const int* n, qlapack_complex_double* a, const in
              int* info);
 
 /* By way of a band matrix, at every order. With VECT = "V" A receives Q, with "U" HOUS2 does. What
- * else they and TAU receive are the reflectors of the two stages. */
+ * else they and TAU, which has N - 32 elements, receive are the reflectors of the two stages. */
 void ssytrd_2stage_(const char* vect, const char* uplo, const int* n, float* a, const int* lda,
                     float* d, float* e, float* tau, float* hous2, const int* lhous2, float* work,
                     const int* lwork, int* info);

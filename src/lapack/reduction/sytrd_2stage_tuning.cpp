@@ -11,7 +11,7 @@ namespace qlapack {
 namespace {
 
 /// The width for up to 48 threads, and for more, as measured on machines with 24 to 96 AArch64
-/// cores.
+/// cores. At least 32: callers who go by ILAENV2STAGE give TAU no more than n - 32 elements.
 struct Bands {
   std::array<int, 2> forValues;
   std::array<int, 2> forVectors;
@@ -27,7 +27,7 @@ constexpr UpTo<Bands> kSingle[] = {
   {35000, {{224, 160}, {160, 256}}}, {40000, {{224, 224}, {168, 256}}},
   {kAnySize, {{224, 224}, {168, 272}}}};
 constexpr UpTo<Bands> kDouble[] = {
-  {500, {{32, 32}, {32, 24}}}, {1000, {{32, 48}, {48, 48}}}, {3000, {{48, 48}, {48, 48}}},
+  {500, {{32, 32}, {32, 32}}}, {1000, {{32, 48}, {48, 48}}}, {3000, {{48, 48}, {48, 48}}},
   {4000, {{64, 48}, {64, 48}}}, {6000, {{64, 64}, {64, 64}}}, {7000, {{80, 64}, {64, 80}}},
   {9000, {{80, 64}, {80, 96}}}, {10000, {{96, 80}, {96, 96}}}, {15000, {{128, 96}, {128, 128}}},
   {20000, {{160, 96}, {160, 224}}}, {25000, {{160, 96}, {180, 240}}},
