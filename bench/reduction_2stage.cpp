@@ -2,9 +2,17 @@
 #include <limits>
 
 #include "experiment.h"
-#include "frame/lapack.h"
+#include "frame/fortran.h"
 
 namespace qlapack::bench {
+
+template <class T>
+using Sytrd2StageCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*,
+                             Real<T>*, T*, T*, const int*, T*, const int*, int*, fortran::Length,
+                             fortran::Length);
+QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage,
+                zhetrd_2stage)
+
 namespace {
 
 /// The tridiagonal form of a random Hermitian matrix, in two stages. No other library gives
@@ -37,8 +45,9 @@ class Sytrd2Stage : public Experiment {
 
  private:
   void Reduce(T* hous2, int lhous2, T* work, int lwork) {
-    lapack::Sytrd2Stage('N', "L", n_, reduced_.data(), n_, d_.data(), e_.data(), tau_.data(), hous2,
-                        lhous2, work, lwork);
+    int info = 0;
+    sytrd_2stage<T>("N", "L", &n_, reduced_.data(), &n_, d_.data(), e_.data(), tau_.data(), hous2,
+                    &lhous2, work, &lwork, &info, 1, 1);
   }
 
   int n_;

@@ -22,7 +22,6 @@ template <class T> using PotrfCall = void(const char*, const int*, T*, const int
 template <class T> using SteqrCall = void(const char*, const int*, Real<T>*, Real<T>*, T*, const int*, Real<T>*, int*, Length);
 template <class T> using StedcCall = void(const char*, const int*, Real<T>*, Real<T>*, Real<T>*, const int*, Real<T>*, const int*, int*, const int*, int*, Length);
 template <class T> using SytrdCall = void(const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, int*, Length);
-template <class T> using Sytrd2StageCall = void(const char*, const char*, const int*, T*, const int*, Real<T>*, Real<T>*, T*, T*, const int*, T*, const int*, int*, Length, Length);
 template <class T> using OrgqrCall = void(const int*, const int*, const int*, T*, const int*, const T*, T*, const int*, int*);
 template <class T> using OrmqrCall = void(const char*, const char*, const int*, const int*, const int*, const T*, const int*, const T*, T*, const int*, T*, const int*, int*, Length, Length);
 // clang-format on
@@ -32,8 +31,6 @@ QLAPACK_FORTRAN_ALIKE(potrf, PotrfCall)
 QLAPACK_FORTRAN_ALIKE(steqr, SteqrCall)
 QLAPACK_FORTRAN(stedc, StedcCall, sstedc, dstedc, sstedc, dstedc)
 QLAPACK_FORTRAN(sytrd, SytrdCall, ssytrd, dsytrd, chetrd, zhetrd)
-QLAPACK_FORTRAN(sytrd_2stage, Sytrd2StageCall, ssytrd_2stage, dsytrd_2stage, chetrd_2stage,
-                zhetrd_2stage)
 QLAPACK_FORTRAN(orgqr, OrgqrCall, sorgqr, dorgqr, cungqr, zungqr)
 QLAPACK_FORTRAN(orgql, OrgqrCall, sorgql, dorgql, cungql, zungql)
 QLAPACK_FORTRAN(ormqr, OrmqrCall, sormqr, dormqr, cunmqr, zunmqr)
@@ -58,16 +55,6 @@ void Sytrd(const char* uplo, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* ta
            int lwork) {
   int info = 0;
   fortran::sytrd<T>(uplo, &n, a, &lda, d, e, tau, work, &lwork, &info, 1);
-}
-
-/// The same by way of a band matrix. `vect` tells where Q goes: nowhere ('N'), in the place of A
-/// ('V') or into the reflectors' room ('U').
-template <class T>
-void Sytrd2Stage(char vect, const char* uplo, int n, T* a, int lda, Real<T>* d, Real<T>* e, T* tau,
-                 T* reflectors, int reflectorCount, T* work, int lwork) {
-  int info = 0;
-  fortran::sytrd_2stage<T>(&vect, uplo, &n, a, &lda, d, e, tau, reflectors, &reflectorCount, work,
-                           &lwork, &info, 1, 1);
 }
 
 /// Forms the first n columns of the Q whose k reflectors ?GEQRF has left.

@@ -6,6 +6,7 @@
 namespace {
 
 int solutions = 0;
+bool isAskedForTwoStages = false;
 
 }  // namespace
 
@@ -15,6 +16,11 @@ void dpotrf_(const char*, const int*, double*, const int*, int* info) { *info = 
 
 void dptts2_(const int*, const int*, const double*, const double*, double*, const int*) {
   ++solutions;
+}
+
+void dsytrd_2stage_(const char*, const char*, const int*, double*, const int*, double*, double*,
+                    double*, double*, const int*, double*, const int*, int*) {
+  isAskedForTwoStages = true;
 }
 
 TEST(Gesv, CallsTheProgramsOwnGetrf) {
@@ -43,4 +49,14 @@ TEST(Ptsv, CallsTheProgramsOwnPtts2WhereThereIsSomethingToSolve) {
   dptsv_(&none, &one, &d, &e, &b, &one, &info);
   dptsv_(&one, &none, &d, &e, &b, &one, &info);
   EXPECT_EQ(solutions, 1);
+}
+
+/// Those of other libraries refuse to give Q, and may end the program.
+TEST(Syevd, DoesWithoutTheProgramsSytrd2Stage) {
+  const int n = 10000, query = -1;
+  double a = 0, w = 0, work = 0;
+  int iwork = 0, info = 7;
+  dsyevd_("N", "L", &n, &a, &n, &w, &work, &query, &iwork, &query, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_FALSE(isAskedForTwoStages);
 }

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "lapack/reduction/entries.h"
-#include "lapack/reduction/sy2sb.h"
+#include "lapack/reduction/sytrd_2stage.h"
 #include "service/service.h"
 
 namespace qlapack {
@@ -25,8 +25,8 @@ std::optional<Reduction> PlanTwoStageReduction(const char* jobz, const char* upl
   Real<T> unusedReal = 0;
   const int lda = std::max(1, n), query = -1;
   int info = 0;
-  fortran::sytrd_2stage<T>(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused,
-                           &reflectors, &query, &work, &query, &info, 1, 1);
+  Sytrd2Stage(jobz, uplo, &n, &unused, &lda, &unusedReal, &unusedReal, &unused, &reflectors, &query,
+              &work, &query, &info);
   const auto isInt = [](T size) { return std::real(size) < 0x1p31; };
   if (info != 0 || !isInt(reflectors) || !isInt(work)) return std::nullopt;
   return Reduction{2, static_cast<std::int64_t>(std::real(reflectors)),
@@ -57,8 +57,10 @@ void ReduceByWayOfBand(char vect, const char* uplo, int n, T* a, int lda,
                        const TridiagonalVectors<T>& t, int length, const Reduction& plan) {
   const bool isUpper = TriangleOf(uplo) == Triangle::Upper;
   if (isUpper) ReverseUpperTriangle(n, a, lda);
-  lapack::Sytrd2Stage(vect, uplo, n, a, lda, t.d, t.e, t.tau, t.rest, plan.reflectors,
-                      t.rest + plan.reflectors, length);
+  const int reflectors = plan.reflectors;
+  int info = 0;
+  Sytrd2Stage(&vect, uplo, &n, a, &lda, t.d, t.e, t.tau, t.rest, &reflectors, t.rest + reflectors,
+              &length, &info);
   const VectCode code = VectCodeOf(&vect);
   if (isUpper && code != VectCode::kNowhere) {
     ReverseRows(code == VectCode::kInA ? View<T>{a, n, n, lda} : View<T>{t.rest, n, n, n});

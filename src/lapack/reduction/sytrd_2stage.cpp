@@ -121,7 +121,7 @@ void Sytrd2stageFallback(const Arguments<T>& x, int band) {
 }
 
 template <class T>
-void Sytrd2Stage(const Arguments<T>& x) {
+void Reduce(const Arguments<T>& x) {
   if (!CheckSytrd2Stage(x)) return;
   const ThreadBudget budget = AskThreadBudget();
   const int n = *x.n;
@@ -244,15 +244,25 @@ bool ReduceInTwoStages(VectCode vect, Triangle triangle, int n, T* a, int lda, R
   return true;
 }
 
+template <class T>
+void Sytrd2Stage(const char* vect, const char* uplo, const int* n, T* a, const int* lda, Real<T>* d,
+                 Real<T>* e, T* tau, T* hous2, const int* lhous2, T* work, const int* lwork,
+                 int* info) {
+  Reduce<T>({vect, uplo, n, a, lda, d, e, tau, hous2, lhous2, work, lwork, info});
+}
+
 }  // namespace qlapack
 
 #define QLAPACK_DEFINE(name, T)                                                                    \
   template bool qlapack::ReduceInTwoStages(VectCode, Triangle, int, T*, int, Real<T>*, Real<T>*,   \
                                            T*, T*, const TwoStagePlan&);                           \
+  template void qlapack::Sytrd2Stage(const char*, const char*, const int*, T*, const int*,         \
+                                     qlapack::Real<T>*, qlapack::Real<T>*, T*, T*, const int*, T*, \
+                                     const int*, int*);                                            \
   void name(const char* vect, const char* uplo, const int* n, T* a, const int* lda,                \
             qlapack::Real<T>* d, qlapack::Real<T>* e, T* tau, T* hous2, const int* lhous2,         \
             T* work, const int* lwork, int* info) {                                                \
-    qlapack::Sytrd2Stage<T>({vect, uplo, n, a, lda, d, e, tau, hous2, lhous2, work, lwork, info}); \
+    qlapack::Sytrd2Stage(vect, uplo, n, a, lda, d, e, tau, hous2, lhous2, work, lwork, info);      \
   }
 QLAPACK_DEFINE(ssytrd_2stage_, float)
 QLAPACK_DEFINE(dsytrd_2stage_, double)

@@ -18,4 +18,10 @@ template <class T>
 bool ReduceInTwoStages(VectCode vect, Triangle triangle, int n, T* a, int lda, Real<T>* d,
                        Real<T>* e, T* tau, T* hous2, const TwoStagePlan& plan);
 
+/// ?SYTRD_2STAGE itself: another library's routine of that name would refuse to give Q.
+template <class T>
+void Sytrd2Stage(const char* vect, const char* uplo, const int* n, T* a, const int* lda, Real<T>* d,
+                 Real<T>* e, T* tau, T* hous2, const int* lhous2, T* work, const int* lwork,
+                 int* info);
+
 }  // namespace qlapack
