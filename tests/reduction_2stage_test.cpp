@@ -283,16 +283,18 @@ TYPED_TEST(TwoStages, LeaveTheReflectorsOfOneStageWhenMemoryIsShort) {
   EXPECT_TRUE(HasSameBits(x.a, expected.a));
 }
 
-/// Callers may know the least lengths without asking, and TAU has no element for the first rows.
+/// Callers may know the least lengths without asking, and TAU has no element for the first rows:
+/// not even where many threads would be served best by a narrow band.
 TYPED_TEST(TwoStages, WorkWithTheLeastWorkspace) {
   using T = TypeParam;
-  const int n = 70, lhous2 = n * n, lwork = n;
+  const int n = 70, lhous2 = n * n, lwork = n, ltau = n - 32;
   const TestMatrix<T> a = RandomHermitian<T>(n);
-  for (const char vect : {'N', 'V', 'U'}) {
+  for (const auto& [threads, vect] :
+       {std::pair{1, 'N'}, {1, 'V'}, {1, 'U'}, {64, 'N'}, {64, 'V'}, {64, 'U'}}) {
+    const probes::Threads scope(threads);
     Result<T> x(Stored(Triangle::Lower, a));
     const T guard = 7;
-    std::vector<T> tau(n - Sytrd2StageBand<T>(vect != 'N', n, 1) + 1, guard),
-        work(lwork + 1, guard);
+    std::vector<T> tau(ltau + 1, guard), work(lwork + 1, guard);
     x.hous2.assign(lhous2 + 1, guard);
     kReduce<T>(&vect, "L", &n, x.a.data.data(), &a.ld, x.d.data(), x.e.data(), tau.data(),
                x.hous2.data(), &lhous2, work.data(), &lwork, &x.info);
@@ -359,6 +361,22 @@ TYPED_TEST(TwoStages, ScaleExtremeMatrices) {
     for (R& element : x.e) element /= factor;
     EXPECT_LE(ReductionResidual(a, x.Q('U'), x.d, x.e), 30) << exponent;
   }
+}
+
+/// So are their roundings, which would add up in long running sums.
+TYPED_TEST(TwoStages, StayExactWhereElementsAreAlike) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const int n = 500;
+  const R beside = R(0.9);
+  TestMatrix<T> a(n, n, n, beside);
+  for (int i = 0; i < n; ++i) a(i, i) = 1;
+  const Result<T> x = Reduce('N', Triangle::Lower, a);
+  std::vector<R> expected(n, 1 - beside);
+  expected.back() = 1 + (n - 1) * double(beside);
+  const std::vector<double> values =
+      ValuesOf<double>({x.d.begin(), x.d.end()}, {x.e.begin(), x.e.end()});
+  EXPECT_LE(Difference(expected, {values.begin(), values.end()}), 50);
 }
 
 TYPED_TEST(TwoStages, GiveTheSameBitsInEveryRun) {

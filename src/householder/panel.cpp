@@ -459,7 +459,11 @@ void FactorWithT(const View<T>& v, T* r, T* t, T* room) {
     column[j] = 1;
   }
   const View<T> square = {t, n, n, n};
-  MultiplyToTriangle(Triangle::Upper, 1, v.Adjoint(), v, 0, square);
+  constexpr int kRowsAtOnce = 256;  // longer sums of terms that are alike would be less exact
+  for (int row = 0; row < v.rows; row += kRowsAtOnce) {
+    const View<T> some = v.Block(row, 0, std::min(kRowsAtOnce, v.rows - row), n);
+    MultiplyToTriangle(Triangle::Upper, 1, some.Adjoint(), some, row > 0, square);
+  }
   FormT(tau, false, square);
 }
 

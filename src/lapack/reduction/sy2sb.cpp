@@ -25,6 +25,17 @@ namespace {
 /// The rest of the matrix is worked on by so many rows at a time.
 constexpr int kRowsAtOnce = 128;
 
+/// C := C + A B by sums of some terms, added up afterwards. Where the elements of a matrix are
+/// alike, so are the roundings, and the error of a long running sum grows with its square.
+template <class T>
+void AddProductInParts(const Operand<T>& a, const Operand<T>& b, const View<T>& c) {
+  constexpr int kTerms = std::is_same_v<Real<T>, float> ? 64 : 240;
+  for (int i = 0; i < a.columns; i += kTerms) {
+    const int count = std::min(kTerms, a.columns - i);
+    Multiply(1, a.Block(0, i, a.rows, count), b.Block(i, 0, count, b.columns), 1, c);
+  }
+}
+
 bool IsBandAlready(int n, int band) { return n <= band + 1; }
 
 /// Copies some columns of A, from the diagonal to the row before `endRow`. The diagonal is real.
@@ -98,7 +109,7 @@ class ToBand {
         MultiplyRows(share, Rest(i), {row, std::min(row + kRowsAtOnce, rows.end)}, v, product);
       }
       Multiply(1, RowsOf(product, rows), FactorT(i), 0, RowsOf(w, rows));
-      Multiply(1, RowsOf(v, rows).Adjoint(), RowsOf(w, rows), 1, sum);
+      AddProductInParts(RowsOf(v, rows).Adjoint(), RowsOf(w, rows), sum);
     }
   }
 
@@ -198,11 +209,11 @@ class ToBand {
     const View<T> square = WriteOut(share, a.Block(begin, begin, count, count));
     Multiply(1, square, x.Block(begin, 0, count, x.columns), 0, result);
     if (begin > 0) {
-      Multiply(1, a.Block(begin, 0, count, begin), x.Block(0, 0, begin, x.columns), 1, result);
+      AddProductInParts(a.Block(begin, 0, count, begin), x.Block(0, 0, begin, x.columns), result);
     }
     if (rest > 0) {
-      Multiply(1, a.Block(end, begin, rest, count).Adjoint(), x.Block(end, 0, rest, x.columns), 1,
-               result);
+      AddProductInParts(a.Block(end, begin, rest, count).Adjoint(),
+                        x.Block(end, 0, rest, x.columns), result);
     }
   }
 
