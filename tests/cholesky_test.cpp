@@ -157,6 +157,45 @@ TYPED_TEST(Cholesky, PotrfTakesAPivotWithoutAReciprocal) {
   }
 }
 
+/// The largest element of A - L L^H, in units of rounding.
+template <class T>
+double Residual(const TestMatrix<T>& a, const TestMatrix<T>& l) {
+  using Exact = std::complex<long double>;
+  long double error = 0, largest = 0;
+  for (int j = 0; j < a.columns; ++j) {
+    for (int i = j; i < a.rows; ++i) {
+      Exact sum = a(i, j);
+      for (int k = 0; k <= j; ++k) sum -= Exact(l(i, k)) * std::conj(Exact(l(j, k)));
+      error = std::max(error, std::abs(sum));
+      largest = std::max<long double>(largest, std::abs(a(i, j)));
+    }
+  }
+  return error / largest / std::numeric_limits<Real<T>>::epsilon();
+}
+
+// Filters factor the covariances of what they know almost exactly, one after the other.
+TYPED_TEST(Cholesky, PotrfFactorsSmallNearlySingularMatricesAsWellAsTheReference) {
+  using T = TypeParam;
+  constexpr int kRuns = 200;
+  double sum = 0, sumOfReference = 0;
+  for (const int n : {2, 3, 4, 5, 16}) {
+    TestMatrix<T> x = RandomMatrix<T>(n, n * kRuns, n), a(n, n, n);
+    for (int run = 0; run < kRuns; ++run) {
+      T* const factor = &x(0, n * run);
+      for (int i = 0; i < n; ++i) factor[i] *= Real<T>(1e-2);
+      blas::Gemm(Op::None, kAdjoint<T>, n, n, n, T(1), factor, n, factor, n, T(0), a.data.data(),
+                 n);
+      for (int i = 0; i < n; ++i) a(i, i) = std::real(a(i, i));
+      TestMatrix<T> own = a, reference = a;
+      const int info = lapack::Potrf(Triangle::Lower, n, own.data.data(), n);
+      if (ReferencePotrf(Triangle::Lower, n, reference.data.data(), n) || info) continue;
+      sum += Residual(a, own);
+      sumOfReference += Residual(a, reference);
+    }
+  }
+  EXPECT_LE(sum, 1.25 * sumOfReference);
+}
+
 // It belongs to an unknown that is 0, whatever the others are.
 TYPED_TEST(Cholesky, PotrfTakesAnInfiniteEntryOfTheDiagonal) {
   using T = TypeParam;

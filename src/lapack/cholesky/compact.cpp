@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <limits>
 
 #include "frame/buffer.h"
 #include "frame/units.h"
@@ -108,8 +107,7 @@ class Compact {
 
   template <int Vectors>
   [[gnu::noinline, gnu::flatten]] void FactorRows(int i, int j) {
-    Tile<Vectors> tile = Get<Vectors>(i, j);
-    AddProducts(l_, i, 0, j, PackedFactors(), tile);
+    Tile<Vectors> tile = Reduced<Vectors>(i, j);
     Solve(j, tile);
     Put(tile, l_, i, j);
   }
@@ -155,44 +153,30 @@ class Compact {
 
   /// Factors the corner of a panel and solves for the rows beside it. Returns how many columns have
   /// a positive pivot.
-  ///
-  /// The next pivot waits for a single division: columns are scaled by the root aside.
   [[gnu::noinline, gnu::flatten]] int FactorCorner(int j) {
-    Tile<> tile = Get(j, j);
-    AddProducts(l_, j, 0, j, PackedFactors(), tile);
+    Tile<> tile = Reduced(j, j);
     int done = 0;
     UnrollWhile<kWidth>([&](auto c) {
       if (j + c == n_) return false;
       Wide<R>(&x)[kVectors] = tile.columns[c];
-      constexpr int lane = c % kEach * kParts<T>;
-      Wide<R> pivots = Shuffle<R>(x[c / kEach], x[c / kEach], [](int) { return lane; });
-      if (!(pivots[0] > 0)) return false;
-      R up = 1, down = 1;
-      if (pivots[0] < std::numeric_limits<R>::min()) {  // its reciprocal may overflow
-        up = kUpscale<R>;
-        down = 1 / up;
-        pivots *= up * up;
-        Unroll<kVectors>([&](auto v) { x[v] *= up; });
-      }
-      const Wide<R> reciprocals = 1 / pivots;
-      const R root = std::sqrt(pivots[0]);
+      const R pivot = x[c / kEach][c % kEach * kParts<T>];
+      if (!(pivot > 0)) return false;
+      const R root = std::sqrt(pivot);
+      reciprocals_[c] = 1 / root;
       Addend<T> rows[kVectors];
-      Unroll<kVectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
+      Unroll<kVectors>([&](auto v) {
+        x[v] *= Broadcast(reciprocals_[c]);
+        rows[v] = Addend<T>(x[v]);
+        StoreElements(l_[j + c] + j + v * kEach, x[v]);
+      });
+      l_[j + c][j + c] = root;
+      // What is stored is what the others are reduced by: the errors of both cancel out.
       Unroll<kWidth - 1 - c>([&](auto after) {
         constexpr int next = c + 1 + after;
-        auto factor = Factor<T>::template Of<next % kEach>(Conjugated<T>(x[next / kEach]));
-        factor.Scale(-reciprocals);
-        Unroll<kVectors>([&](auto v) {
-          Wide<R>& sum = tile.columns[next][v];
-          sum = rows[v].AddTo(sum, factor);
-        });
+        const auto factor = Factor<T>::template Of<next % kEach>(-Conjugated<T>(x[next / kEach]));
+        Unroll<kVectors>(
+            [&](auto v) { tile.columns[next][v] = rows[v].AddTo(tile.columns[next][v], factor); });
       });
-      const R reciprocalRoot = 1 / root;  // not by the other reciprocal: the pivot may be infinite
-      Unroll<kVectors>([&](auto v) {
-        StoreElements(l_[j + c] + j + v * kEach, x[v] * Broadcast(reciprocalRoot));
-      });
-      l_[j + c][j + c] = root * down;
-      reciprocals_[c] = reciprocalRoot * up;
       ++done;
       return true;
     });
@@ -252,12 +236,15 @@ class Compact {
     });
   }
 
+  /// Some rows of A's panel, less the products of the columns before it. These are added up by
+  /// themselves: so fewer sums are rounded at the size of A's elements.
   template <int Vectors = kVectors>
-  Tile<Vectors> Get(int i, int j) const {
+  Tile<Vectors> Reduced(int i, int j) const {
     Tile<Vectors> tile;
+    AddProducts(l_, i, 0, j, PackedFactors(), tile);
     Unroll<kWidth>([&](auto c) {
       Unroll<Vectors>(
-          [&](auto v) { tile.columns[c][v] = LoadElements(l_[j + c] + i + v * kEach); });
+          [&](auto v) { tile.columns[c][v] += LoadElements(l_[j + c] + i + v * kEach); });
     });
     return tile;
   }

@@ -5,16 +5,11 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <limits>
 
 #include "tiles/view.h"
 #include "vectors/elements.h"
 
 namespace qlapack {
-
-/// A scale for numbers so small that their reciprocals may overflow.
-template <class R>
-inline constexpr R kUpscale = 1 / std::sqrt(std::numeric_limits<R>::min());
 
 /// A complex number as a vector.
 template <class T>
@@ -63,25 +58,15 @@ int FactorUnblocked(const View<T>& a) {
   const int n = a.rows;
   const UpperElements<T> u(a);
   for (int k = 0; k < n; ++k) {
-    R pivot = std::real(u(k, k));
+    const R pivot = std::real(u(k, k));
     if (!(pivot > 0)) return k + 1;
-    R down = 1;
-    if (pivot < std::numeric_limits<R>::min()) {
-      constexpr R up = kUpscale<R>;
-      down = 1 / up;
-      pivot *= up * up;
-      for (int j = k + 1; j < n; ++j) u(k, j) *= up;
-    }
-    // The next pivot waits for the division only, not for the root.
-    const R reciprocal = 1 / pivot;
-    const R root = std::sqrt(pivot);
+    const R root = std::sqrt(pivot), reciprocal = 1 / root;
+    u(k, k) = root;
+    for (int j = k + 1; j < n; ++j) u(k, j) *= reciprocal;
     for (int i = k + 1; i < n; ++i) {
-      const T factor = -Conj(u(k, i)) * reciprocal;
+      const T factor = -Conj(u(k, i));
       for (int j = i; j < n; ++j) AddMultiple(factor, u(k, j), u(i, j));
     }
-    const R reciprocalRoot = 1 / root;  // not the product of the two: the pivot may be infinite
-    for (int j = k + 1; j < n; ++j) u(k, j) *= reciprocalRoot;
-    u(k, k) = root * down;
   }
   return 0;
 }
