@@ -19,29 +19,37 @@ Found<QrfTask> QrfTaskDag::Look() {
   constexpr int kNear = 3;
   const int first = firstOpen_.Load();
   if (first == blockColumns_) return Found<QrfTask>::Over();
-  QrfTask furthest = {panels_, 0};
+  int furthest = 0, leastSteps = panels_;
   for (int j = first; j < blockColumns_; ++j) {
     const int k = step::Value(Column(j));
     if (step::Reached(k) == StepsOf(j)) {
       if (j == first) firstOpen_.Exchange(first, first + 1);
-    } else if (const int steps = k < 0 ? 0 : ReadySteps(k, j)) {
-      const QrfTask task = {k, j, steps};
+    } else if (k >= 0 && IsReady(k, j)) {
       if (k == j || j < kNear || HasPanel(j - kNear)) {
-        if (step::Claim(Column(j), k)) return task;
-      } else if (k < furthest.k) {
-        furthest = task;
+        if (step::Claim(Column(j), k)) return QrfTask{k, j, ReadySteps(k, j)};
+      } else if (k < leastSteps) {
+        furthest = j;
+        leastSteps = k;
       }
     }
   }
-  const bool isFound = furthest.k < panels_ && step::Claim(Column(furthest.j), furthest.k);
-  return isFound ? furthest : Found<QrfTask>::Nothing();
+  // All threads that look see the same one. Who comes late takes the next that is as far behind.
+  for (int j = furthest; leastSteps < panels_ && j < blockColumns_; ++j) {
+    if (step::Value(Column(j)) == leastSteps && step::Claim(Column(j), leastSteps)) {
+      return QrfTask{leastSteps, j, ReadySteps(leastSteps, j)};
+    }
+  }
+  return Found<QrfTask>::Nothing();
 }
 
-/// How many steps block column j can be given now, from step k on.
+bool QrfTaskDag::IsReady(int k, int j) const {
+  return k == j ? k < openPanels_.Load() : HasPanel(k);
+}
+
+/// How many steps block column j can be given at once, from step k on, which is ready.
 int QrfTaskDag::ReadySteps(int k, int j) const {
-  if (k == j) return k < openPanels_.Load();
   const int most = std::min(mostSteps_, std::min(j, panels_) - k);
-  int steps = 0;
+  int steps = 1;
   while (steps < most && HasPanel(k + steps)) ++steps;
   return steps;
 }

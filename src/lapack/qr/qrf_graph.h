@@ -33,6 +33,7 @@ class QrfTaskDag {
 
  private:
   Found<QrfTask> Look();
+  bool IsReady(int k, int j) const;
   int ReadySteps(int k, int j) const;
   int StepsOf(int j) const { return j < panels_ ? j + 1 : panels_; }
   bool HasPanel(int k) const { return step::Value(Column(k)) > k; }
