@@ -141,21 +141,24 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
   }
 }
 
-/// They are factored by block columns of their own. The plan for much larger matrices has them.
-TYPED_TEST(Qr, FactorsWidePanels) {
+/// Wide ones, which are factored by block columns of their own, are for much larger matrices, and
+/// narrow ones for more threads.
+TYPED_TEST(Qr, FactorsPanelsOfAnyWidth) {
   using T = TypeParam;
   const probes::Threads threads(3);
   constexpr int m = 450, n = 430;
   const auto a = RandomMatrix<T>(m, n, m);
   for (const bool isBackward : {false, true}) {
-    SCOPED_TRACE(isBackward);
     const Routine<T>& routine = kRoutines<T>[isBackward];
     const auto expected = Factor(routine, routine.reference, a);
-    Factored<T> actual = {a, std::vector<T>(n), 0};
-    ASSERT_TRUE(FactorByBlocks(View<T>{actual.a.data.data(), m, n, m}, isBackward,
-                               actual.tau.data(), {3, WidePanels<T>::kWidth, 2}));
-    EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
-    EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    for (const int width : {8, WidePanels<T>::kWidth}) {
+      SCOPED_TRACE(testing::Message() << routine.name << ", width " << width);
+      Factored<T> actual = {a, std::vector<T>(n), 0};
+      ASSERT_TRUE(FactorByBlocks(View<T>{actual.a.data.data(), m, n, m}, isBackward,
+                                 actual.tau.data(), {3, width, 2}));
+      EXPECT_LE(Difference(actual.a.data, expected.a.data), kRounding);
+      EXPECT_LE(Difference(actual.tau, expected.tau), kRounding);
+    }
   }
 }
 

@@ -72,7 +72,7 @@ bool FactorWide(const View<T>& a, bool isBackward, T* tau, int threads, ThreadBu
 /// Returns false, with nothing done, when memory is short, as all of them do.
 template <class T>
 bool Factor(const View<T>& a, bool isBackward, T* tau, ThreadBudget budget) {
-  const int threads = ThreadsForQrf(a.rows, a.columns, budget);
+  const int threads = ThreadsForQrf<T>(a.rows, a.columns, budget);
   switch (WayOfQrf<T>(a.rows, a.columns, a.isAdjoint, threads)) {
     case QrfWay::Tiny:
       if (FactorTiny(a, isBackward, tau)) return true;

@@ -1,11 +1,14 @@
-// How the four factorizations are run. Measured on 8 x86-64 cores with AVX-512.
+// How the four factorizations are run. Measured on 8 x86-64 cores with AVX-512. What is for more
+// threads was found by simulation of 12 to 128 such cores.
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <type_traits>
 
 #include "frame/element.h"
+#include "frame/units.h"
 #include "householder/wide_panels.h"
 #include "threads/threads.h"
 
@@ -30,10 +33,19 @@ struct QrfPlan {
   int window;  ///< how many panels are in use at once
 };
 
-/// Up to some size, waking threads takes longer than they save.
+/// So many threads were there to measure with.
+inline constexpr int kMeasuredThreads = 8;
+
+/// Up to some size, waking threads takes longer than they save. Each one more saves less work than
+/// the one before, but makes the others wait as long: so the best number grows as the root of what
+/// there is to share, the columns or the rows of a tall matrix.
 inline constexpr int kLargestForOne = 250 * 250;
-inline int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
-  return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : budget.threads);
+template <class T>
+int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
+  constexpr int kColumns = PerPrecision<T>(4, 2, 2, 2), kRows = 50;
+  const int best = std::sqrt(std::max(n / kColumns, m / kRows));
+  const int several = best < 12 ? kMeasuredThreads : best;  // a few more gain nothing
+  return TunedThreadRule(budget, m * n <= kLargestForOne ? 1 : std::min(budget.threads, several));
 }
 
 template <class T>
@@ -45,6 +57,13 @@ QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
   if (threads == 1 && m * n <= 100 * 100) return QrfWay::OnePanel;
   const int tall = threads > 1 && !kIsComplex<T> ? 4 : 6;  // times as many rows
   return m >= tall * n ? QrfWay::Tall : QrfWay::Graph;
+}
+
+/// The width of panels where each thread has so many columns on average. Many threads would wait
+/// for the one that factors a wide panel.
+template <class T>
+int WidthForManyThreads(std::int64_t columns) {
+  return std::clamp<int>(RoundUp(columns / sizeof(Real<T>), 8), 8, 32);
 }
 
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
@@ -59,7 +78,9 @@ QrfPlan PlanQrfGraph(std::int64_t m, std::int64_t n, int threads) {
   if (Wide::AreFor(m) && Wide::AreWorthTheirRoom(order) && isWideEnough) {
     return {threads, Wide::kWidth, Wide::Slots(order, 6)};
   }
-  const int width = order <= (threads == 1 ? 600 : 6000) ? 32 : 64;
+  const int width = threads > kMeasuredThreads             ? WidthForManyThreads<T>(n / threads)
+                    : order <= (threads == 1 ? 600 : 6000) ? 32
+                                                           : 64;
   const int panels = (order + width - 1) / width;
   constexpr std::int64_t kBytesOfPanels = 20 << 20;
   const int fitting = kBytesOfPanels / (sizeof(T) * width * m);
