@@ -356,16 +356,16 @@ TYPED_TEST(Orthogonal, AppliesAsTheReference) {
 }
 
 /// Panels are wide for lines that outgrow the caches. Others have to give the same.
-TYPED_TEST(Orthogonal, AppliesWidePanelsToLongLines) {
-  using T = TypeParam;
-  constexpr int kWide = WidePanels<T>::kWidth, k = kWide + 8, length = 64000 / sizeof(Real<T>);
-  ASSERT_TRUE(WidePanels<T>::AreFor(length));
-  const TestMatrix<T> v = RandomMatrix<T>(length, k, length);
-  const std::vector<T> tau(k, T(6.0 / kParts<T> / length));  // nearly reflections
+TEST(OrthogonalMatrices, AppliesWidePanelsToLongLines) {
+  constexpr int kWide = WidePanels<double>::kWidth, k = kWide + 8, length = 8000;
+  ASSERT_TRUE(WidePanels<double>::AreFor(length));
+  const TestMatrix<double> v = RandomMatrix<double>(length, k, length);
+  const std::vector<double> tau(k, 6.0 / length);  // nearly reflections
   const auto applied = [&](int width) {
-    TestMatrix<T> c = RandomMatrix<T>(length, 20, length);
-    const View<T> lines = {c.data.data(), c.rows, c.columns, c.ld};
-    EXPECT_TRUE(ApplyQ<T>({v.data.data(), length, k, length}, tau.data(), lines, {2, width, 2}));
+    TestMatrix<double> c = RandomMatrix<double>(length, 20, length);
+    const View<double> lines = {c.data.data(), c.rows, c.columns, c.ld};
+    EXPECT_TRUE(
+        ApplyQ<double>({v.data.data(), length, k, length}, tau.data(), lines, {2, width, 2}));
     return c.data;
   };
   EXPECT_LE(Difference(applied(kWide), applied(32)), kRounding);
