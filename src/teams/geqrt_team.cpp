@@ -66,10 +66,14 @@ template <class T>
 void FormTOfFactors(TeamBarrierArea* barrier, const Team& team, const View<T>& factors,
                     const T* tau, const View<T>& t, T* work) {
   const int k = t.rows;
-  const T* const v2 = factors.data + k;
-  GemmSplitKTeam(barrier, team, kAdjoint<T>, Op::None, k, k, factors.rows - k, T(1), v2, factors.ld,
-                 v2, factors.ld, T(0), t.data, t.ld, work, k);
-  if (team.members > 1) BarrierWait(barrier, team.rank);
+  const View<T> v2 = factors.Block(k, 0, factors.rows - k, k);
+  if (team.members == 1) {
+    Multiply(1, v2.Adjoint(), v2, 0, t);  // A BLAS might start threads here.
+  } else {
+    GemmSplitKTeam(barrier, team, kAdjoint<T>, Op::None, k, k, v2.rows, T(1), v2.data, v2.ld,
+                   v2.data, v2.ld, T(0), t.data, t.ld, work, k);
+    BarrierWait(barrier, team.rank);
+  }
   if (!team.IsLeader()) return;
 
   const PlainElements<T> v(factors, false), products(t, false);
