@@ -28,7 +28,6 @@ struct Plan {
   int blockSize;  ///< of a block column, or the order of a tile
   int window;     ///< the columns of tiles, or the panels, that are kept as copies
   int panelTeam;
-  int updateTeam;
   int packsPanels;
   int stripeWidth;     ///< of the neighbouring columns that belong to one thread
   int orderAlone;      ///< one thread finishes alone when no more than this is left
@@ -62,7 +61,6 @@ const Setting kBlockSize = {
     "block", &Plan::blockSize, {16, 24, 32, 48, 64, 80, 96, 128, 160, 192, 224}};
 const Setting kWindow = {"window", &Plan::window, {4, 6, 8, 10, 12, 16}};
 const Setting kPanelTeam = {"panel team", &Plan::panelTeam, {1, 2, 4, 8}};
-const Setting kUpdateTeam = {"update team", &Plan::updateTeam, {1, 2, 4, 8}};
 const Setting kPacksPanels = {"packed", &Plan::packsPanels, {0, 1}};
 const Setting kPanelWidth = {"panel", &Plan::blockSize, {8, 16, 24, 32}};
 const Setting kStripeWidth = {"stripe", &Plan::stripeWidth, {16, 32, 64}};
@@ -114,10 +112,10 @@ const std::map<std::string, Tunable<T>> kTunables = {
         InvertCholeskyByTiles(ViewOf(m).Adjoint(), TilesOf(m, plan));
       }}},
     {"getrf",
-     {{kBlockSize, kPanelTeam, kUpdateTeam, kPacksPanels},
+     {{kBlockSize, kPanelTeam, kPacksPanels},
       [](Matrix<T>&) {},
       [](Matrix<T>& m, const Plan& plan) {
-        const LuTeamSizes teams = {plan.threads, plan.panelTeam, plan.updateTeam};
+        const LuTeamSizes teams = {plan.threads, plan.panelTeam};
         FactorLuByBlocks<T>({m.n, m.n, m.a.data(), m.n, m.pivots.data()},
                             {LuWay::ByBlocks, teams, plan.blockSize, plan.packsPanels != 0});
       }}},
@@ -187,7 +185,7 @@ Timed FindBest(const Tunable<T>& routine, const Matrix<T>& start, int threads) {
       for (const int candidate : setting.candidates) {
         Plan plan = best.plan;
         plan.*setting.value = candidate;
-        if (plan.blockSize >= start.n || std::max(plan.panelTeam, plan.updateTeam) > threads) {
+        if (plan.blockSize >= start.n || plan.panelTeam > threads) {
           continue;
         }
         const double seconds = FastestOf(kEnoughSeconds, [&] {

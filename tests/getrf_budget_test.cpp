@@ -36,7 +36,7 @@ TestMatrix<T> Product(const TestMatrix<T>& factors, const std::vector<int>& ipiv
 
 TEST(GetrfBudget, MayBeMoreThanTheRegionGets) {
   threads = 48;
-  constexpr int n = 450;  // large enough for teams of both kinds
+  constexpr int n = 450;  // large enough for several threads
   const TestMatrix<T> a = RandomMatrix<T>(n, n, n);
 #pragma omp parallel num_threads(2)
   {

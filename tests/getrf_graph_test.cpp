@@ -31,7 +31,7 @@ class TinyFactorization {
     for (int panel = k; panel <= last; ++panel) {
       hold();
       if (k < j) {
-        Update(panel, j, next);
+        Update(panel, j);
       } else {
         Mix(columns_[j].interchanged, columns_[panel].head);
       }
@@ -86,19 +86,12 @@ class TinyFactorization {
     });
   }
 
-  void Update(int k, int j, const Steps& next) {
+  void Update(int k, int j) {
     Column& column = columns_[j];
-    next([&](int share) {
-      if (share > 0) return;
-      Mix(column.head, Copy(k).head);
-      Mix(column.head, columns_[k].interchanged);
-    });
-    next([&](int share) {
-      hold();
-      for (int i = share; i < kRows; i += next.Shares()) {
-        Mix(column.rows[i], column.head + Copy(k).rows[i]);
-      }
-    });
+    Mix(column.head, Copy(k).head);
+    Mix(column.head, columns_[k].interchanged);
+    hold();
+    for (int i = 0; i < kRows; ++i) Mix(column.rows[i], column.head + Copy(k).rows[i]);
   }
 
   int panels_;
@@ -112,8 +105,8 @@ std::vector<Number> FactorOnThreads(int panels, int blockColumns, const LuTeamSi
   const LuTeams teams(sizes);
   TinyFactorization matrix(panels, blockColumns);
   matrix.hold = hold;
-  OnThreads(coming, [&](int thread) {
-    LuWorker worker(graph, teams, thread);
+  OnThreads(coming, [&](int) {
+    LuWorker worker(graph, teams);
     WorkOn(worker, [&](const LuTask& task) { matrix.Run(task); });
   });
   return matrix.Values();
@@ -123,9 +116,8 @@ TEST(LuTaskDag, OrdersTheTasksForAnyNumberOfThreadsAndTeams) {
   constexpr struct {
     int panels, blockColumns;
   } kShapes[] = {{1, 2}, {1, 9}, {2, 2}, {3, 3}, {3, 12}, {9, 9}, {24, 24}, {20, 21}};
-  constexpr LuTeamSizes kSizes[] = {{1},       {2},          {3},         {8},
-                                    {2, 2, 1}, {3, 1, 2, 3}, {3, 2, 1},   {4, 2, 2},
-                                    {6, 1, 2}, {7, 2, 2, 5}, {8, 4, 3, 2}};
+  constexpr LuTeamSizes kSizes[] = {{1},       {2},    {3},    {8},       {2, 2},
+                                    {3, 1, 3}, {3, 2}, {4, 2}, {7, 2, 5}, {8, 4, 2}};
   for (const auto& [panels, blockColumns] : kShapes) {
     const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
     for (const LuTeamSizes& sizes : kSizes) {
@@ -133,7 +125,7 @@ TEST(LuTaskDag, OrdersTheTasksForAnyNumberOfThreadsAndTeams) {
         ASSERT_EQ(FactorOnThreads(panels, blockColumns, sizes, coming, [] {}), expected)
             << panels << " panels, " << blockColumns << " block columns, " << coming << " of "
             << sizes.threads << " threads in teams of " << sizes.panelTeam << " and "
-            << sizes.updateTeam;
+            << sizes.firstTeam;
       }
     }
   }
@@ -143,11 +135,11 @@ TEST(LuTaskDag, KeepsWhatASlowTaskNeeds) {
   const int panels = 6;
   const int blockColumns = 7;
   const auto expected = TinyFactorization(panels, blockColumns).ValuesInOrder();
-  for (const LuTeamSizes& sizes : {LuTeamSizes{2}, {3}, {3, 1, 2}, {4, 2, 2, 3}}) {
+  for (const LuTeamSizes& sizes : {LuTeamSizes{2}, {3}, {3, 2}, {4, 2, 3}}) {
     HoldEachTaskOnce([&](const auto& hold) {
       EXPECT_EQ(FactorOnThreads(panels, blockColumns, sizes, sizes.threads, hold), expected)
           << sizes.threads << " threads in teams of " << sizes.panelTeam << " and "
-          << sizes.updateTeam;
+          << sizes.firstTeam;
     });
   }
 }

@@ -98,8 +98,8 @@ TYPED_TEST(Lu, GetrfTakesEveryShapeWithAnyBlocksAndTeams) {
     LuTeamSizes teams;
     int blockSize;
     bool packsPanels;
-  } kPlans[] = {{{1}, 16, true},       {{3}, 16, false},      {{3}, 37, true},
-                {{4, 2, 2}, 16, true}, {{5, 1, 2}, 8, false}, {{7, 2, 2}, 24, true}};
+  } kPlans[] = {{{1}, 16, true},    {{3}, 16, false},   {{3}, 37, true},
+                {{4, 2}, 16, true}, {{5, 5}, 8, false}, {{7, 3}, 24, true}};
   constexpr struct {
     int m, n;
   } kShapes[] = {{120, 120}, {121, 121}, {40, 130}, {30, 100}, {130, 50}, {100, 48}, {3, 40}};
@@ -356,8 +356,7 @@ TYPED_TEST(Lu, GetrfTuningFitsTheTeamsThatItAsksFor) {
       const LuTeamSizes& teams = plan.teams;
       ASSERT_TRUE(teams.threads >= 1 && teams.threads <= threads);
       ASSERT_TRUE(plan.blockSize % 4 == 0 && plan.blockSize >= 8 && plan.blockSize <= 200);
-      if (m <= 200 || threads <= 20) continue;
-      ASSERT_GE(teams.threads, teams.panelTeam + teams.updateTeam);
+      ASSERT_LE(teams.panelTeam, teams.threads);
     }
   }
 }

@@ -74,84 +74,64 @@ void LuTaskDag::Finish(const LuTask& task) {
   }
 }
 
-// ---- tasks that several threads do together
+// ---- panels that several threads factor together
 
 namespace {
 
-/// What the counters of a place mean. The last ones are those of the steps.
-enum { kOpened, kMembers, kK, kJ, kLast, kShares, kFirstStep, kSteps };
+/// What the counters of the place mean. The last ones are those of the steps.
+enum { kOpened, kMembers, kPanel, kFirstStep, kSteps };
 
-constexpr int CountersFor(int team) { return kSteps + SharedSteps::CountersFor(team); }
-
-/// A place is open when this is odd, and other than before each time.
+/// The place is open when this is odd, and other than before each time.
 constexpr bool IsOpen(int opened) { return opened % 2 != 0; }
 
 }  // namespace
 
-int LuTeamSizes::Of(const LuTask& task, int openColumns) const {
-  if (task.j == 0) return firstTeam;
-  if (task.k == task.j) return panelTeam;
-  return openColumns <= threads ? updateTeam : 1;
-}
-
 LuTeams::LuTeams(const LuTeamSizes& sizes)
     : sizes_(sizes),
-      counters_(AllocateZeroed<SharedCounter>(
-          CountersFor(std::max(sizes.panelTeam, sizes.firstTeam)) +
-          (sizes.updateTeam > 1 ? sizes.threads * CountersFor(sizes.updateTeam) : 0))) {}
-
-SharedCounter* LuTeams::ForUpdatesOf(int thread) const {
-  return ForPanels() + CountersFor(std::max(sizes_.panelTeam, sizes_.firstTeam)) +
-         thread * CountersFor(sizes_.updateTeam);
-}
+      place_(AllocateZeroed<SharedCounter>(kSteps + SharedSteps::CountersFor(sizes.Largest()))) {}
 
 std::optional<LuTask> LuWorker::Next() {
   return WaitForTask<LuTask>([this] { return Look(); });
 }
 
 Found<LuTask> LuWorker::Look() {
-  if (const auto task = Join(teams_.ForPanels())) return *task;
+  if (const auto task = Join()) return *task;
   if (const auto task = dag_.ClaimStep()) return Open(*task);
-  const auto& [threads, panelTeam, updateTeam, firstTeam] = teams_.Sizes();
-  for (int i = 1; i < threads && updateTeam > 1; ++i) {
-    if (const auto task = Join(teams_.ForUpdatesOf((thread_ + i) % threads))) return *task;
-  }
   return dag_.ClaimInterchanges();
 }
 
-LuTask LuWorker::Open(LuTask task) {
-  const int shares = teams_.Sizes().Of(task, dag_.OpenColumns());
-  if (shares == 1) return task;
-  place_ = task.k == task.j ? teams_.ForPanels() : teams_.ForUpdatesOf(thread_);
+LuTask LuWorker::Open(const LuTask& task) {
+  if (task.k < task.j || sizes_.ForPanel(task.k) == 1) return task;
   const int step = SharedSteps::Over(place_ + kSteps).Load();
   place_[kMembers].Store(1);
-  place_[kK].Store(task.k);
-  place_[kJ].Store(task.j);
-  place_[kLast].Store(task.last);
-  place_[kShares].Store(shares);
+  place_[kPanel].Store(task.k);
   place_[kFirstStep].Store(step);
   opened_ = place_[kOpened].Increment();
-  task.next = Steps(next_.emplace(place_ + kSteps, shares, 0, shares, step), shares);
-  return task;
+  return TaskOf(task.k, 0, step);
 }
 
-/// Who comes late, perhaps when others meet there already, finds the steps of his task done.
-std::optional<LuTask> LuWorker::Join(SharedCounter* place) {
-  const int opened = place[kOpened].Load();
+/// Who comes late, perhaps when others meet there already, finds the steps of his panel done.
+std::optional<LuTask> LuWorker::Join() {
+  const int opened = place_[kOpened].Load();
   if (!IsOpen(opened)) return std::nullopt;
-  const int shares = place[kShares].Load();
-  if (place[kMembers].Load() >= shares) return std::nullopt;
-  const int member = place[kMembers].Increment() - 1;
-  LuTask task = {place[kK].Load(), place[kJ].Load(), place[kLast].Load(), {}};
-  const int step = place[kFirstStep].Load();
-  if (member >= shares || place[kOpened].Load() != opened) return std::nullopt;
-  place_ = place;
+  const int panel = place_[kPanel].Load();
+  const int shares = sizes_.ForPanel(panel);
+  if (place_[kMembers].Load() >= shares) return std::nullopt;
+  const int member = place_[kMembers].Increment() - 1;
+  const int step = place_[kFirstStep].Load();
+  if (member >= shares || place_[kOpened].Load() != opened) return std::nullopt;
   opened_ = opened;
-  task.next = Steps(next_.emplace(place + kSteps, shares, member, shares, step), shares);
-  return task;
+  return TaskOf(panel, member, step);
 }
 
-/// A task that several do together is over for the others when the first of them is through.
+/// The member's part of a panel, from this step on.
+LuTask LuWorker::TaskOf(int panel, int member, int step) {
+  const int shares = sizes_.ForPanel(panel);
+  next_.emplace(place_ + kSteps, shares, member, shares, step);
+  return {panel, panel, panel, Steps(*next_, shares)};
+}
+
+/// A panel that several factor together is over for the others when the first of them is through.
 void LuWorker::Done(const LuTask& task) {
   const bool isShared = task.next.Shares() > 1;
   if (!isShared || place_[kOpened].Exchange(opened_, opened_ + 1)) dag_.Finish(task);

@@ -1,6 +1,8 @@
 // The order of work of the blocked LU factorization.
 #pragma once
 
+#include <algorithm>
+
 #include "threads/steps.h"
 #include "threads/task_graph.h"
 
@@ -16,7 +18,7 @@ struct LuTask {
   int k;
   int j;
   int last = k;  ///< what one step leaves in the cache serves the next one
-  Steps next;    ///< several threads may do it together
+  Steps next;    ///< several threads may factor a panel together
 };
 
 /// The state that the workers of one factorization share.
@@ -37,7 +39,6 @@ class LuTaskDag {
   Found<LuTask> ClaimInterchanges();
   void Finish(const LuTask& task);
 
-  int OpenColumns() const { return blockColumns_ - reached_.Load(); }
   int StepsOf(int j) const { return j < panels_ ? j + 1 : panels_; }
   bool HasPanel(int k) const { return step::Value(Column(k)) > k; }
 
@@ -53,40 +54,37 @@ class LuTaskDag {
   SharedCounter reached_;
 };
 
-/// How many threads do a task together.
+/// How many threads factor a panel together. Updates are for one.
 struct LuTeamSizes {
   int threads;  ///< of the factorization
   int panelTeam = 1;
-  int updateTeam = 1;  ///< once no more block columns are left than there are threads
-  int firstTeam = 1;   ///< for panel 0, while nobody has anything else to do
+  int firstTeam = 1;  ///< for panel 0, while nobody has anything else to do
 
-  int Of(const LuTask& task, int openColumns) const;
+  int Largest() const { return std::max(panelTeam, firstTeam); }
+  int ForPanel(int k) const { return k == 0 ? firstTeam : panelTeam; }
 };
 
-/// Where threads meet for the tasks that they do together: in one place for the panels, of which
-/// one is factored at a time, and in one for the updates of each thread. Who has claimed the task
-/// opens the place. Others come to panels before they look for tasks of their own, and to updates
-/// when there are none. They leave when the task is done, and nobody waits for them.
+/// The place where threads meet for a panel, of which one is factored at a time. Who has claimed it
+/// opens the place. Others come before they look for tasks of their own. They leave when the panel
+/// is done, and nobody waits for them.
 class LuTeams {
  public:
   explicit LuTeams(const LuTeamSizes& sizes);
-  bool IsAllocated() const { return counters_ != nullptr; }
+  bool IsAllocated() const { return place_ != nullptr; }
 
   const LuTeamSizes& Sizes() const { return sizes_; }
-
-  SharedCounter* ForPanels() const { return counters_.get(); }
-  SharedCounter* ForUpdatesOf(int thread) const;
+  SharedCounter* Place() const { return place_.get(); }
 
  private:
   const LuTeamSizes sizes_;
-  const Buffer<SharedCounter> counters_;
+  const Buffer<SharedCounter> place_;
 };
 
 /// One thread's way through the factorization, to be used with WorkOn.
 class LuWorker {
  public:
-  LuWorker(LuTaskDag& dag, const LuTeams& teams, int thread)
-      : dag_(dag), teams_(teams), thread_(thread) {}
+  LuWorker(LuTaskDag& dag, const LuTeams& teams)
+      : dag_(dag), sizes_(teams.Sizes()), place_(teams.Place()) {}
 
   /// A task for this thread; waits for one to become ready. None when the work is over.
   std::optional<LuTask> Next();
@@ -94,15 +92,15 @@ class LuWorker {
 
  private:
   Found<LuTask> Look();
-  LuTask Open(LuTask task);
-  std::optional<LuTask> Join(SharedCounter* place);
+  LuTask Open(const LuTask& task);
+  std::optional<LuTask> Join();
+  LuTask TaskOf(int panel, int member, int step);
 
   LuTaskDag& dag_;
-  const LuTeams& teams_;
-  const int thread_;
+  const LuTeamSizes& sizes_;
+  SharedCounter* const place_;
 
-  // The task that it does with others:
-  SharedCounter* place_ = nullptr;
+  // The panel that it factors with others:
   int opened_ = 0;
   std::optional<SharedSteps::Member> next_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "frame/element.h"
 #include "frame/tuning.h"
@@ -12,14 +13,16 @@ namespace {
 
 // ---- block sizes and thread counts ------------------------------------------------------------
 
-constexpr std::array kThreads = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
+// Up to 8 threads: measured on as many x86-64 cores. More: by simulation of up to 96 such cores,
+// for orders up to 10000. There threads mostly wait for panels: so blocks are narrow, and beyond
+// some number threads are no gain. Cores of a third of the speed want the same. The largest orders
+// were measured on machines with 24 to 96 AArch64 cores.
 
-/// What measured best at one size, on machines with 24 to 96 AArch64 cores: the most threads that
-/// pay, and the block sizes by thread count. (For 256 and 10000 rows it was measured with up to 8
-/// threads on x86-64 cores, and is an estimate for more.)
+constexpr std::array kThreads = {1, 2, 4, 8, 16, 32, 64};
+
+/// The block sizes that are the fastest at one size, by thread count.
 struct Measured {
   int size;
-  int mostThreads;
   std::array<int, kThreads.size()> blockSizes;
 };
 
@@ -27,90 +30,46 @@ struct Measured {
 template <class T>
 constexpr std::array kMeasured = PerPrecision<T>(
     std::array{
-        Measured{  256, 12, {128,  64,  48,  32,  16,  16,  16,  16,  16,  16,  16,  16}},
-        Measured{ 1000, 48, {128, 128,  64,  32,  32,  24,  32,  32,  32,  32,  32,  32}},
-        Measured{ 5000, 96, {128, 128, 128, 128, 128,  80,  80,  80,  64,  64,  48,  48}},
-        Measured{60000, 96, {128, 152, 152, 152, 152, 152, 200, 200, 200, 200, 200, 200}}},
+        Measured{  256, {128,  64,  48,  32,  16,  16,  16}},
+        Measured{ 1000, {128, 128,  64,  32,  20,  16,  16}},
+        Measured{ 5000, {128, 128, 128, 128,  64,  48,  32}},
+        Measured{60000, {128, 152, 152, 152, 152, 200, 200}}},
     std::array{
-        Measured{  256, 12, {128,  64,  32,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
-        Measured{ 1000, 48, {128, 128,  64,  32,  24,  24,  16,  16,  32,  32,  32,  32}},
-        Measured{ 5000, 96, {128, 128, 160, 144,  96,  80,  64,  64,  56,  56,  56,  56}},
-        Measured{10000, 96, {128, 128, 160, 192, 100,  91,  76,  76,  69,  66,  66,  66}},
-        Measured{40000, 96, {128, 128, 160, 192, 128, 160, 152, 152, 152, 128, 128, 128}}},
+        Measured{  256, {128,  64,  32,  16,  16,  16,  16}},
+        Measured{ 1000, {128, 128,  64,  32,  20,  16,  16}},
+        Measured{ 5000, {128, 128, 160, 144,  64,  48,  32}},
+        Measured{10000, {128, 128, 160, 192,  88,  64,  48}},
+        Measured{40000, {128, 128, 160, 192, 160, 152, 128}}},
     std::array{
-        Measured{  128,  4, {128,  32,  12,  12,  12,  12,  12,  12,  12,  12,  12,  12}},
-        Measured{  256, 12, {128,  64,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
-        Measured{ 1000, 48, {128, 128,  64,  32,  24,  16,  24,  24,  20,  20,  20,  20}},
-        Measured{ 5000, 96, {128,  96,  96,  96,  96,  80,  80,  48,  48,  32,  32,  48}},
-        Measured{50000, 32, {128,  96, 152, 152, 152, 152, 168, 128, 128, 128, 128, 128}}},
+        Measured{  128, {128,  32,  12,  12,  12,  12,  12}},
+        Measured{  256, {128,  64,  24,  16,  16,  16,  16}},
+        Measured{ 1000, {128, 128,  64,  32,  20,  16,  16}},
+        Measured{ 5000, {128,  96,  96,  96,  64,  48,  32}},
+        Measured{50000, {128,  96, 152, 152, 152, 128, 128}}},
     std::array{
-        Measured{  128, 12, {128,  48,  24,   8,   8,   8,   8,   8,   8,   8,   8,   8}},
-        Measured{  256, 12, {128,  32,  24,  16,  16,  16,  16,  16,  16,  16,  16,  16}},
-        Measured{ 1000, 48, {128, 128,  64,  32,  24,  16,  20,  20,  20,  20,  20,  20}},
-        Measured{ 5000, 96, {128,  96,  96,  96,  80,  80,  32,  32,  32,  32,  32,  32}},
-        Measured{35000, 96, {128,  96,  96,  96,  80,  80, 168, 128,  96, 128, 120, 120}}});
+        Measured{  128, {128,  48,  24,   8,   8,   8,   8}},
+        Measured{  256, {128,  32,  24,  16,  16,  16,  16}},
+        Measured{ 1000, {128, 128,  64,  32,  20,  16,  16}},
+        Measured{ 5000, {128,  96,  96,  96,  48,  32,  32}},
+        Measured{35000, {128,  96,  96,  96,  80, 128, 128}}});
 // clang-format on
 
-/// Between two measured sizes, settings change in proportion.
-template <class T, class SettingOf>
-int SettingOfSize(int m, SettingOf settingOf) {
+/// Between two measured sizes, block sizes change in proportion.
+template <class T>
+int BlockSize(int m, int threads) {
   const int size = std::clamp(m, kMeasured<T>.front().size, kMeasured<T>.back().size);
-  return SettingBetween(kMeasured<T>, size, settingOf);
+  const std::size_t t = ThresholdIndex(kThreads, threads);
+  return SettingBetween(kMeasured<T>, size,
+                        [=](const Measured& best) { return best.blockSizes[t]; }) /
+         4 * 4;
 }
 
-// ---- teams ------------------------------------------------------------------------------------
+/// So many threads pay: 16 for 500 rows, 22 for 1000, 49 for 5000. More take up to twice as long.
+int MostThreads(int m) { return std::lround(0.7 * std::sqrt(m)); }
 
-constexpr std::array kTeamThreads = {20, 24, 48, 96};
-
-/// The team that suits matrices of up to so many rows, by thread count, as measured on machines
-/// with 24 to 96 AArch64 cores.
-using TeamRow = UpTo<std::array<int, kTeamThreads.size()>>;
-
-template <class T>
-constexpr std::array kPanelTeams = PerPrecision<T>(
-    std::array{TeamRow{900, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 2, 4, 4}},
-               TeamRow{3000, {1, 4, 4, 4}}, TeamRow{10000, {1, 2, 4, 4}},
-               TeamRow{15000, {1, 1, 4, 4}}, TeamRow{40000, {1, 1, 2, 4}},
-               TeamRow{50000, {1, 1, 2, 2}}},
-    std::array{TeamRow{864, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{3000, {1, 2, 4, 8}},
-               TeamRow{5000, {1, 1, 4, 8}}, TeamRow{7000, {1, 1, 4, 4}},
-               TeamRow{12000, {1, 1, 2, 4}}, TeamRow{25000, {1, 1, 2, 2}},
-               TeamRow{30000, {1, 1, 1, 2}}},
-    std::array{TeamRow{800, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 2, 4, 8}},
-               TeamRow{3000, {1, 1, 4, 4}}, TeamRow{5000, {1, 2, 4, 4}},
-               TeamRow{9000, {1, 1, 4, 4}}, TeamRow{20000, {1, 1, 2, 4}},
-               TeamRow{25000, {1, 1, 1, 4}}, TeamRow{35000, {1, 1, 1, 2}}},
-    std::array{TeamRow{400, {1, 1, 1, 1}}, TeamRow{500, {1, 2, 2, 2}}, TeamRow{2000, {1, 2, 4, 4}},
-               TeamRow{3000, {1, 1, 4, 4}}, TeamRow{10000, {1, 1, 2, 4}},
-               TeamRow{15000, {1, 1, 1, 4}}, TeamRow{20000, {1, 1, 1, 2}}});
-
-template <class T>
-constexpr std::array kUpdateTeams = PerPrecision<T>(
-    std::array{TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{4000, {1, 4, 4, 4}},
-               TeamRow{6000, {1, 4, 2, 4}}, TeamRow{7000, {1, 4, 2, 2}},
-               TeamRow{8000, {1, 4, 2, 4}}, TeamRow{15000, {1, 4, 4, 4}},
-               TeamRow{25000, {1, 2, 4, 4}}, TeamRow{30000, {1, 2, 2, 4}},
-               TeamRow{35000, {1, 1, 2, 4}}, TeamRow{45000, {1, 2, 2, 4}}},
-    std::array{TeamRow{200, {1, 1, 1, 1}}, TeamRow{1000, {1, 4, 4, 4}}, TeamRow{2000, {1, 4, 4, 8}},
-               TeamRow{3000, {1, 4, 2, 8}}, TeamRow{4000, {1, 4, 2, 4}},
-               TeamRow{9000, {1, 8, 4, 4}}, TeamRow{12000, {1, 2, 4, 4}},
-               TeamRow{15000, {1, 8, 2, 4}}, TeamRow{20000, {1, 2, 2, 4}},
-               TeamRow{25000, {1, 4, 2, 4}}, TeamRow{30000, {1, 1, 2, 4}}},
-    std::array{
-        TeamRow{128, {1, 1, 1, 1}}, TeamRow{256, {1, 2, 2, 2}}, TeamRow{2000, {1, 4, 4, 4}},
-        TeamRow{3000, {1, 8, 4, 4}}, TeamRow{5000, {1, 4, 4, 4}}, TeamRow{6000, {1, 8, 4, 4}},
-        TeamRow{7000, {1, 8, 2, 4}}, TeamRow{8000, {1, 4, 2, 4}}, TeamRow{9000, {1, 8, 2, 4}},
-        TeamRow{10000, {1, 4, 4, 4}}, TeamRow{15000, {1, 8, 2, 4}}, TeamRow{20000, {1, 4, 2, 4}},
-        TeamRow{25000, {1, 4, 4, 4}}, TeamRow{30000, {1, 4, 2, 4}}, TeamRow{35000, {1, 2, 2, 2}},
-        TeamRow{40000, {1, 1, 1, 2}}},
-    std::array{TeamRow{100, {1, 1, 1, 1}}, TeamRow{3000, {1, 4, 4, 4}}, TeamRow{8000, {1, 2, 4, 4}},
-               TeamRow{15000, {1, 8, 2, 4}}, TeamRow{30000, {1, 2, 2, 4}}});
-
-/// Teams pay for square matrices only.
-template <class Rows>
-int TeamSize(const Rows& rows, int m, int n, int threads) {
-  return m == n ? SettingFor(rows, m)[ThresholdIndex(kTeamThreads, threads)] : 1;
-}
+/// The members of a team wait for each other in every column. That is worth it for panels of large
+/// matrices alone, and only where many threads would wait for these otherwise.
+int PanelTeam(int m, int threads) { return m > 7000 && threads > 48 ? 4 : 1; }
 
 /// The largest team that pays for a matrix of so many bytes: members wait for each other in every
 /// column. Measured with up to 8 threads on x86-64 cores; larger teams are an estimate.
@@ -120,11 +79,11 @@ constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'0
 
 // ---- packed panels ----------------------------------------------------------------------------
 
-/// Packing each panel once pays for square matrices above this size, on the same machines. (For
-/// complex<float> and few threads it was measured with 8 on x86-64 cores.)
+/// Packing each panel once pays for square matrices above this size. Many threads would wait longer
+/// for the panel.
 template <class T>
 int LargestUnpacked(int threads) {
-  return threads <= 24 ? PerPrecision<T>(1999, 1999, 1999, 0) : PerPrecision<T>(9999, 4999, 0, 0);
+  return threads <= 8 ? PerPrecision<T>(1999, 1999, 1999, 0) : 9999;
 }
 
 // ---- ways -------------------------------------------------------------------------------------
@@ -173,16 +132,10 @@ int TeamForTall(int rows, int columns, int threads) {
 
 template <class T>
 GetrfPlan PlanByBlocks(int m, int n, int threads) {
-  const std::size_t t = ThresholdIndex(kThreads, threads);
-  const int most = SettingOfSize<T>(
-      m, [=](const Measured& best) { return std::min(best.mostThreads, kThreads[t]); });
-  const int blockSize =
-      SettingOfSize<T>(m, [=](const Measured& best) { return best.blockSizes[t]; });
+  const int working = std::clamp(threads, 1, MostThreads(m));
   return {.way = LuWay::ByBlocks,
-          .teams = {.threads = std::min(threads, most),
-                    .panelTeam = std::min(m, TeamSize(kPanelTeams<T>, m, n, threads)),
-                    .updateTeam = std::min(m, TeamSize(kUpdateTeams<T>, m, n, threads))},
-          .blockSize = blockSize / 4 * 4,
+          .teams = {.threads = working, .panelTeam = PanelTeam(m, working)},
+          .blockSize = BlockSize<T>(m, working),
           .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
 }
 

@@ -6,7 +6,7 @@
 //       U(k,j) = L(k,k)^-1 A(k,j)           for j > k
 //       A(i,j) = A(i,j) - L(i,k) U(k,j)     for i, j > k
 //
-// LuTaskDag hands these steps out to threads and to teams of them.
+// LuTaskDag hands these steps out to threads, and panels to teams of them.
 
 #include "lapack/lu/lu_by_blocks.h"
 
@@ -29,7 +29,7 @@ class LuByBlocks {
         nb_(plan.blockSize),
         panels_((std::min(a_.rows, a_.columns) + nb_ - 1) / nb_),
         sizes_(SizesOfTeams(plan)),
-        shares_(AllocateLuShares<T>(std::max(sizes_.panelTeam, sizes_.firstTeam))),
+        shares_(AllocateLuShares<T>(sizes_.Largest())),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
         teams_(sizes_),
         packed_(plan.packsPanels
@@ -54,8 +54,8 @@ class LuByBlocks {
 
   /// Returns INFO.
   int Run() {
-    OnWorkers(sizes_.threads, [this](int thread, int) {
-      LuWorker worker(graph_, teams_, thread);
+    OnWorkers(sizes_.threads, [this](int, int) {
+      LuWorker worker(graph_, teams_);
       WorkOn(worker, [this](const LuTask& task) { Do(task); });
     });
     return info_;
@@ -73,7 +73,7 @@ class LuByBlocks {
     if (k == j) {
       FactorPanel(k, next);
     } else if (k < j) {
-      for (int panel = k; panel <= last; ++panel) Update(panel, j, next);
+      for (int panel = k; panel <= last; ++panel) Update(panel, j);
     } else {
       Interchange(k, last, j);
     }
@@ -93,17 +93,12 @@ class LuByBlocks {
     });
   }
 
-  void Update(int k, int j, const Steps& next) const {
+  void Update(int k, int j) const {
     const View<T> u = Block(k, j);
-    next([&](int share) {
-      if (share > 0) return;
-      Interchange(k, k, j);
-      Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
-    });
-    next([&](int share) {
-      const Range mine = RowsBelow(k, {next.Shares(), share});
-      if (mine.Count() > 0) SubtractProduct(FactorL(k, mine), u, Rows(k, mine, j));
-    });
+    Interchange(k, k, j);
+    Solve(Triangle::Lower, Block(k, k), u, Diagonal::Unit);
+    const Range below = RowsBelow(k, kAlone);
+    if (below.Count() > 0) SubtractProduct(FactorL(k, below), u, Rows(k, below, j));
   }
 
   /// Interchanges the rows of block column j as the panels first, ..., last did.
