@@ -294,14 +294,14 @@ TYPED_TEST(TwoStages, WorkWithTheLeastWorkspace) {
     const probes::Threads scope(threads);
     Result<T> x(Stored(Triangle::Lower, a));
     const T guard = 7;
-    std::vector<T> tau(ltau + 1, guard), work(lwork + 1, guard);
+    std::vector<T> tau(n, guard), work(lwork + 1, guard);
     x.hous2.assign(lhous2 + 1, guard);
     kReduce<T>(&vect, "L", &n, x.a.data.data(), &a.ld, x.d.data(), x.e.data(), tau.data(),
                x.hous2.data(), &lhous2, work.data(), &lwork, &x.info);
     EXPECT_EQ(x.info, 0);
     EXPECT_EQ(work.back(), guard);
     EXPECT_EQ(x.hous2.back(), guard);
-    EXPECT_EQ(tau.back(), guard);
+    EXPECT_EQ(std::count(tau.begin() + ltau, tau.end(), guard), n - ltau) << threads << vect;
     if (vect != 'N') {
       EXPECT_LE(ReductionResidual(a, x.Q(vect), x.d, x.e), 30) << vect;
     }

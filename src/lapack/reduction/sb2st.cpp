@@ -210,7 +210,8 @@ template <class T>
 void ChaseBulges(const BandMatrix<T>& a, Sb2stDag& graph, int threads,
                  const SweepReflectors<T>& reflectors, T* room) {
   const std::int64_t length = Chase<T>::Length(a.Band());
-  OnWorkers(threads, [&](int member, int members) {
+  const int owners = std::min(threads, graph.Parts());  // others would only take work from them
+  OnWorkers(owners, [&](int member, int members) {
     Chase<T> chase(a, reflectors, room, room + (graph.Parts() + 2 * member) * length);
     graph.Work(member, members, [&](const SweepTask& task) { chase.Run(task); });
   });

@@ -63,7 +63,13 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
 TwoStagePlan PlanTwoStages(bool wantsVectors, int band, int n, ThreadBudget budget) {
   const int aboutAsFastAlone = wantsVectors ? 250 : 400;
   const int largestAlone = budget.policy == ThreadPolicyAll ? band + 1 : aboutAsFastAlone;
-  const int threads = n <= largestAlone ? 1 : budget.threads;
+  // With more threads than that, they wait for each other longer than they save: measured on 8
+  // cores, and by simulation of 8 to 128.
+  constexpr int kColumnsPerThread = 64, kAlwaysOfUse = 8;
+  const int ofUse = budget.policy == ThreadPolicyAll
+                        ? budget.threads
+                        : std::max(n / kColumnsPerThread, kAlwaysOfUse);
+  const int threads = n <= largestAlone ? 1 : std::min(budget.threads, ofUse);
   // Half of the parts are worked on at a time, and fewer towards the end.
   constexpr int kMostSteps = 4, kReflectors = 48;
   const int steps = n / (4 * std::max(band, 1) * threads);
