@@ -6,6 +6,8 @@
 // hands the work out to the members, who wait for it; who comes late finds it done.
 #pragma once
 
+#include <climits>
+
 #include "threads/shared_steps.h"
 
 namespace qlapack {
@@ -84,19 +86,26 @@ class OneRegion final : public RegionOfCall {
 
 /// Makes the call with all of its regions joined.
 template <class Call>
-[[gnu::noinline]] void JoinRegionsOf(const Call& call) {
-  const int threads = RegionOfCall::Current() == nullptr ? OrvGetMaxThreads() : 1;
+[[gnu::noinline]] void JoinRegionsOf(int mostThreads, const Call& call) {
+  const bool isJoined = RegionOfCall::Current() != nullptr;
+  const int threads = isJoined ? 1 : std::min(mostThreads, OrvGetMaxThreads());
   if (threads == 1) return call();
   OneRegion region(threads);
   if (!region.IsAllocated()) return call();
   OnWorkers(threads, [&](int member, int members) { region.Join(member, members, call); });
 }
 
-/// The same if it would open several, which small problems don't: to open one for nothing costs
-/// more.
+/// The same unless one thread is to do it all: to open a region for nothing costs more. The members
+/// meet after each piece of work, so there should be no more of them than some piece can use.
+template <class Call>
+[[gnu::always_inline]] inline void InOneRegionOf(int mostThreads, const Call& call) {
+  mostThreads > 1 ? JoinRegionsOf(mostThreads, call) : call();
+}
+
+/// With all threads, if the call would open several regions, which small problems don't.
 template <class Call>
 [[gnu::always_inline]] inline void InOneRegion(bool opensSeveral, const Call& call) {
-  opensSeveral ? JoinRegionsOf(call) : call();
+  InOneRegionOf(opensSeveral ? INT_MAX : 1, call);
 }
 
 }  // namespace qlapack

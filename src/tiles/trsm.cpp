@@ -374,10 +374,18 @@ int ThreadsToSolve(Op op, int n, int nrhs) {
   constexpr double kWorthThreads = PerPrecision<T>(1.2e6, 7e5, 5e5, 5e5);
   constexpr double kBytesWorthThreads = 1e7;
   const double size = 1.0 * n * n * nrhs;
-  if (IsNarrow<T>(op, nrhs)) {
-    return size * sizeof(T) > kBytesWorthThreads ? AskThreadBudget().threads : 1;
-  }
-  return size > kWorthThreads ? AskThreadBudget().threads : 1;
+  const bool isNarrow = IsNarrow<T>(op, nrhs);
+  if (isNarrow ? size * sizeof(T) <= kBytesWorthThreads : size <= kWorthThreads) return 1;
+  const ThreadBudget budget = AskThreadBudget();
+  // Few columns take steps in which all threads meet: more would make them longer, by simulation of
+  // up to 128 cores.
+  const int most = isNarrow ? std::max(8, n / 100) : budget.threads;
+  return TunedThreadRule(budget, std::min(budget.threads, most));
+}
+
+int MostThreadsToFactorAndSolve(int n, int nrhs) {
+  const int most = std::max({8, n / 30, nrhs / 16});  // by simulation of up to 128 cores
+  return TunedThreadRule(AskThreadBudget(), most);
 }
 
 template <class T>

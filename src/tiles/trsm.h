@@ -18,4 +18,7 @@ void SolveTriangular(Triangle triangle, Op op, Diagonal diagonal, int n, int nrh
 template <class T>
 int ThreadsToSolve(Op op, int n, int nrhs);
 
+/// The most that any step can use where a matrix is factored and then solved with.
+int MostThreadsToFactorAndSolve(int n, int nrhs);
+
 }  // namespace qlapack

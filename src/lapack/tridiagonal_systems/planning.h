@@ -16,6 +16,15 @@ inline bool IsSmall(int n, int columns) { return std::int64_t{n} * columns <= kT
 /// and never more than those. The limits are as measured on machines with 24 to 96 AArch64 cores.
 int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits);
 
+/// The limits of a recurrence.
+constexpr int kFewSteps = 5120;  ///< too few to be shared
+constexpr std::array<int, 4> kThreadsOfRecurrence = {kFewSteps, 10240, 51200, 1048576};
+
+/// The most that any step of a call can use for n equations and so many columns.
+inline int MostThreads(int n, int columns) {
+  return IsSmall(n, columns) ? 1 : ThreadsFor(std::int64_t{n} * columns, kThreadsOfRecurrence);
+}
+
 /// The threads that take whole columns of B.
 int ThreadsForColumns(int n, int columns);
 

@@ -106,8 +106,6 @@ struct alignas(128) SavedSteps {
   State start, end;
 };
 
-constexpr int kFewSteps = 5120;  ///< too few to be shared
-
 /// Runs a recurrence in rounds of a chunk for each thread, if it mostly forgets within the steps
 /// before a chunk that are run for a guess. One thread runs those chunks again that started from a
 /// wrong one: they are few, or each has to wait for the one before.
@@ -115,7 +113,7 @@ template <class Recurrence>
 [[gnu::noinline]] auto RunMany(const Recurrence& recurrence) {
   using Chunk = SavedSteps<Recurrence>;
   const std::int64_t steps = recurrence.Steps();
-  const int threads = ThreadsFor(steps, {kFewSteps, 10240, 51200, 1048576});
+  const int threads = ThreadsFor(steps, kThreadsOfRecurrence);
   const std::int64_t memory = std::min<std::int64_t>(steps / threads / 8, 1000);
   if (threads == 1 || !ForgetsWithin(recurrence, steps / 2, memory)) return RunAlone(recurrence);
 
