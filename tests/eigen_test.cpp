@@ -168,7 +168,7 @@ TYPED_TEST(EigenDrivers, FindValuesAndVectors) {
   for (const int n : {1, 2, 25, 26, 51, 130}) {
     const TestMatrix<T> a = RandomHermitian<T>(n);
     SCOPED_TRACE(testing::Message() << "n = " << n);
-    const probes::Threads scope(n == 51 ? 1 : 4);
+    const probes::Threads scope(n == 51 ? 1 : n == 130 ? 12 : 4);  // 12 are more than it gets
     Check(Syev<T>, a);
     Check(Syevd<T>, a);
   }

@@ -19,6 +19,14 @@ int SyevPathSelect(bool wantsVectors, int n, int threads) {
   return n >= kValuesOnly ? 2 : 1;
 }
 
+/// All members of the call's region meet after each piece of work. On 8 cores all of them paid, on
+/// 16 to 128, by simulation, those with so many rows.
+int MostThreadsForEigenproblem(int n) {
+  constexpr int kAlways = 8, kRowsOfThread = 40;
+  if (OrvGetThreadUsingPolicy() == ThreadPolicyAll) return std::numeric_limits<int>::max();
+  return std::max(kAlways, n / kRowsOfThread);
+}
+
 template <class T>
 std::optional<Reduction> PlanTwoStageReduction(const char* jobz, const char* uplo, int n) {
   T unused = 0, reflectors = 0, work = 0;

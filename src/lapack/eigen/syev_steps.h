@@ -13,6 +13,9 @@ namespace qlapack {
 template <class T>
 int SyevPathSelect(bool wantsVectors, int n, int threads);
 
+/// The most threads that an eigenproblem of order n is worth.
+int MostThreadsForEigenproblem(int n);
+
 /// How a matrix is reduced, and the room that takes.
 struct Reduction {
   int stages;
