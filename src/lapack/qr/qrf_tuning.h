@@ -8,7 +8,6 @@
 #include <type_traits>
 
 #include "frame/element.h"
-#include "frame/units.h"
 #include "householder/wide_panels.h"
 #include "threads/threads.h"
 
@@ -59,11 +58,12 @@ QrfWay WayOfQrf(std::int64_t m, std::int64_t n, bool isRow, int threads) {
   return m >= tall * n ? QrfWay::Tall : QrfWay::Graph;
 }
 
-/// The width of panels where each thread has so many columns on average. Many threads would wait
-/// for the one that factors a wide panel.
+/// The width of panels for many threads, of which each has so many columns on average: the fewer
+/// these are, the longer the others wait for the one that factors a panel.
 template <class T>
 int WidthForManyThreads(std::int64_t columns) {
-  return std::clamp<int>(RoundUp(columns / sizeof(Real<T>), 8), 8, 32);
+  constexpr int kFew = std::is_same_v<Real<T>, float> ? 60 : 110;
+  return columns <= kFew ? 8 : columns <= 250 ? 16 : 32;
 }
 
 /// Wide panels suit the products with them, narrow ones the single thread that factors each while
