@@ -35,10 +35,12 @@ struct QrfPlan {
 /// So many threads were there to measure with.
 inline constexpr int kMeasuredThreads = 8;
 
-/// Up to some size, waking threads takes longer than they save. Each one more saves less work than
-/// the one before, but makes the others wait as long: so the best number grows as the root of what
-/// there is to share, the columns or the rows of a tall matrix.
+/// Up to some size, waking threads takes longer than they save.
 inline constexpr int kLargestForOne = 250 * 250;
+
+/// Each thread more saves less work than the one before, but makes the others wait as long: so the
+/// best number grows as the root of what there is to share, the columns or the rows of a tall
+/// matrix.
 template <class T>
 int ThreadsForQrf(std::int64_t m, std::int64_t n, ThreadBudget budget) {
   constexpr int kColumns = PerPrecision<T>(4, 2, 2, 2), kRows = 50;
