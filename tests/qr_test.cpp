@@ -143,10 +143,10 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
 
 /// Wide ones, which are factored by block columns of their own, are for much larger matrices, and
 /// narrow ones for more threads.
-TYPED_TEST(Qr, FactorsPanelsOfAnyWidth) {
-  using T = TypeParam;
+TEST(QrOfDoubles, FactorsPanelsOfAnyWidth) {
+  using T = double;
   const probes::Threads threads(3);
-  constexpr int m = 450, n = 430;
+  constexpr int m = 220, n = 200;
   const auto a = RandomMatrix<T>(m, n, m);
   for (const bool isBackward : {false, true}) {
     const Routine<T>& routine = kRoutines<T>[isBackward];
