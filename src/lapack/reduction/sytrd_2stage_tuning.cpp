@@ -63,9 +63,9 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
 TwoStagePlan PlanTwoStages(bool wantsVectors, int band, int n, ThreadBudget budget) {
   const int aboutAsFastAlone = wantsVectors ? 250 : 400;
   const int largestAlone = budget.policy == ThreadPolicyAll ? band + 1 : aboutAsFastAlone;
-  // With more threads than that, they wait for each other longer than they save: measured on 8
-  // cores, and by simulation of 8 to 128.
-  constexpr int kColumnsPerThread = 64, kAlwaysOfUse = 8;
+  // Measured on 8 cores, which all paid. By simulation of up to 96, more than one for so many columns
+  // wait for each other longer than they save.
+  constexpr int kColumnsPerThread = 100, kAlwaysOfUse = 8;
   const int ofUse = budget.policy == ThreadPolicyAll
                         ? budget.threads
                         : std::max(n / kColumnsPerThread, kAlwaysOfUse);
