@@ -204,7 +204,7 @@ TYPED_TEST(Householder, GeqrtTeamFactorsWithAnyThreadsAndMemory) {
       const auto check = [&] { ExpectOfGeqrtTeam(expected, flag, a, n * n * 3); };
 #pragma omp teams num_teams(1) thread_limit(2)
       check();
-      InOneRegion(true, check);
+      InOneRegion(3, check);
       WithEachAllocationFailing(check);
       for (const int lwork : {0, n, n * n * 3 - 1}) ExpectOfGeqrtTeam(expected, flag, a, lwork);
     }

@@ -56,7 +56,7 @@ void ExpectTheSame(const TestMatrix<T>& input, const Reference& reference, const
   const probes::Threads scope(3);
 #pragma omp teams num_teams(1) thread_limit(2)
   check("of which two come");
-  InOneRegion(true, [&] { check("in one region"); });
+  InOneRegion(3, [&] { check("in one region"); });
   for (int failing = 1;; ++failing) {
     probes::FailAllocation(failing);
     check("and a failing allocation");

@@ -94,7 +94,7 @@ TEST(OnWorkers, ComputesInTheCallersMode) {
     const auto chosen = ModeAsSeen();
     if (chosen == usual) continue;  // Most AArch64 processors have no traps.
     for (const bool isJoined : {false, true}) {
-      InOneRegion(isJoined,
+      InOneRegion(isJoined ? 4 : 1,
                   [&] { OnWorkers(4, [&](int, int) { EXPECT_EQ(ModeAsSeen(), chosen); }); });
       EXPECT_EQ(ModeAsSeen(), chosen);
       EXPECT_EQ(threadsIn(usual), 3);
@@ -110,7 +110,7 @@ TEST(InOneRegion, JoinsTheRegionsOfACall) {
     omp_set_max_active_levels(levels);
     probes::TakeRegions();
     std::atomic<int> calls = 0;
-    InOneRegion(true, [&] {
+    InOneRegion(kThreads, [&] {
       for (const int threads : {kThreads, 2, kThreads}) {
         EXPECT_EQ(OrvGetMaxThreads(), kThreads);
         std::atomic<int> sum = 0;
@@ -120,7 +120,7 @@ TEST(InOneRegion, JoinsTheRegionsOfACall) {
         });
         EXPECT_EQ(sum, threads * (threads + 1) / 2);
       }
-      InOneRegion(true, [&] { OnWorkers(3, [&](int, int) { ++calls; }); });
+      InOneRegion(kThreads, [&] { OnWorkers(3, [&](int, int) { ++calls; }); });
     });
     EXPECT_EQ(calls, 3);
     EXPECT_EQ(probes::TakeRegions(), 1);
@@ -171,7 +171,7 @@ TEST(WorkOn, EndsWhereAllMembersHaveTheSameCore) {
   const probes::Threads scope(4);
   const int core = sched_getcpu();
   int tasks = 0;
-  InOneRegion(true, [&] {
+  InOneRegion(4, [&] {
     for (int i = 0; i < 50; ++i) {
       Chain chain(20);
       OnWorkers(4, [&](int, int) {

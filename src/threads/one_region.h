@@ -6,8 +6,6 @@
 // hands the work out to the members, who wait for it; who comes late finds it done.
 #pragma once
 
-#include <climits>
-
 #include "threads/shared_steps.h"
 
 namespace qlapack {
@@ -95,17 +93,12 @@ template <class Call>
   OnWorkers(threads, [&](int member, int members) { region.Join(member, members, call); });
 }
 
-/// The same unless one thread is to do it all: to open a region for nothing costs more. The members
-/// meet after each piece of work, so there should be no more of them than some piece can use.
+/// The same where the call would open several, and not for one thread: to open a region for nothing
+/// costs more. The members meet after each piece of work, so there should be no more of them than
+/// some piece can use.
 template <class Call>
-[[gnu::always_inline]] inline void InOneRegionOf(int mostThreads, const Call& call) {
+[[gnu::always_inline]] inline void InOneRegion(int mostThreads, const Call& call) {
   mostThreads > 1 ? JoinRegionsOf(mostThreads, call) : call();
-}
-
-/// With all threads, if the call would open several regions, which small problems don't.
-template <class Call>
-[[gnu::always_inline]] inline void InOneRegion(bool opensSeveral, const Call& call) {
-  InOneRegionOf(opensSeveral ? INT_MAX : 1, call);
 }
 
 }  // namespace qlapack

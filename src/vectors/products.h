@@ -88,9 +88,6 @@ struct Factor {
     });
     return factor;
   }
-  void Scale(Wide<Real<T>> by) {
-    for (Wide<Real<T>>& part : parts) part *= by;
-  }
 
   Wide<Real<T>> parts[kPartsApart<T>];
 };

@@ -28,7 +28,7 @@ void Ppsv(const char* uplo, const int* n, const int* nrhs, T* ap, T* b, const in
   WithRoom<T>(std::int64_t{ld} * *n, [&](T* full) {
     if (full == nullptr) return fortran::ppsv_netlib<T>(uplo, n, nrhs, ap, b, ldb, info, 1);
     const bool isLarge = ThreadsToCopy(*n) > 1 || ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1;
-    InOneRegionOf(isLarge ? MostThreadsToFactorAndSolve(*n, *nrhs) : 1, [&] {
+    InOneRegion(isLarge ? MostThreadsToFactorAndSolve(*n, *nrhs) : 1, [&] {
       const Triangle triangle = TriangleOf(uplo);
       Unpack(triangle, *n, ap, full, ld);
       *info = lapack::Potrf(triangle, *n, full, ld);

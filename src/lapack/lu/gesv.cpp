@@ -22,7 +22,7 @@ void Gesv(const int* n, const int* nrhs, T* a, const int* lda, int* ipiv, T* b, 
   if (!isValid) return;
   const AloneIfShort scope(WorkOnSquare<T>(*n, 1.0 / 3, 2, *nrhs));
   const bool isLarge = ThreadsToSolve<T>(Op::None, *n, *nrhs) > 1;
-  InOneRegionOf(isLarge ? MostThreadsToFactorAndSolve(*n, *nrhs) : 1, [&] {
+  InOneRegion(isLarge ? MostThreadsToFactorAndSolve(*n, *nrhs) : 1, [&] {
     fortran::getrf<T>(n, n, a, lda, ipiv, info);
     if (*info == 0) SolveWithLu(Op::None, {a, *n, *n, *lda}, ipiv, View<T>{b, *n, *nrhs, *ldb});
   });

@@ -46,7 +46,8 @@ template <class T>
 int FactorSquareFirst(const LuPanel<T>& matrix, int threads, ThreadBudget budget) {
   const auto& [m, n, a, lda, ipiv] = matrix;
   int info = 0;
-  InOneRegion(threads > 1 && PlanGetrf<T>(m, m, budget).teams.threads > 1, [&] {
+  const bool isLarge = PlanGetrf<T>(m, m, budget).teams.threads > 1;
+  InOneRegion(isLarge ? threads : 1, [&] {
     info = Factor(LuPanel<T>{m, m, a, lda, ipiv}, budget);
     const View<T> whole = {a, m, n, lda};
     OnWorkers(threads, [&](int member, int members) {

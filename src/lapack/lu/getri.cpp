@@ -114,7 +114,7 @@ bool GetriThreaded(int n, T* a, int lda, const int* ipiv, T* work, int lwork,
                    const TileTuning& plan) {
   const View<T> factors = {a, n, n, lda};
   bool isDone = false;
-  InOneRegionOf(plan.threads, [&] {
+  InOneRegion(plan.threads, [&] {
     isDone = InvertLuByTiles(factors, plan, work, lwork);
     if (isDone) InterchangeColumns(n, a, lda, ipiv, plan.threads);
   });

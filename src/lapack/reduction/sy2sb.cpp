@@ -348,7 +348,7 @@ void Sy2sbEntry(const char* vect, const char* uplo, int n, int kd, T* a, int lda
   const View<T> stored = {a, n, n, lda};
   const View<T> lower = TriangleOf(uplo) == Triangle::Lower ? stored : stored.Adjoint();
   const View<T> q = code == VectCode::kInA ? stored : View<T>{qout, n, n, ldqout};
-  InOneRegion(!IsBandAlready(n, kd), [&] {
+  InOneRegion(IsBandAlready(n, kd) ? 1 : threads, [&] {
     ReduceToBand(lower, kd, {ab, n, n, ldab - 1}, tau, threads, steps, room.get());
     if (code != VectCode::kNowhere) FormFirstFactor(lower, kd, tau, q, threads, room.get());
   });

@@ -136,7 +136,7 @@ void Reduce(const Arguments<T>& x) {
   const TwoStagePlan plan = PlanTwoStages(x.WantsVectors(), band, n, scope.Limit(budget));
   const bool isDone =
       ReduceInTwoStages(vect, triangle, n, x.a, *x.lda, x.d, x.e, x.tau, x.hous2, plan);
-  if (!isDone) InOneRegionOf(plan.threads, [&] { Sytrd2stageFallback(x, band); });
+  if (!isDone) InOneRegion(plan.threads, [&] { Sytrd2stageFallback(x, band); });
   if (vect != VectCode::kApart) *x.hous2 = WorkspaceAnswer<T>(n == 1 ? 1 : 4 * std::int64_t{n});
   if (isDone || triangle == Triangle::Upper) *x.work = WorkspaceAnswer<T>(best.work);
 }
@@ -224,7 +224,7 @@ bool ReduceInTwoStages(VectCode vect, Triangle triangle, int n, T* a, int lda, R
   const SweepReflectors<T> reflectors = {wantsQ, n, memory.width,
                                          memory.needsStore ? memory.store.get() : hous2,
                                          wantsQ ? memory.taus.get() : hous2 + 2 * std::int64_t{n}};
-  InOneRegionOf(threads, [&] {
+  InOneRegion(threads, [&] {
     // 1. A = Q1 B Q1^H with a band matrix B.
     ReduceToBand(lower, plan.band, {b.At(0, 0), n, n, static_cast<int>(b.Stride())}, tau, threads,
                  memory.toBand, room);

@@ -121,7 +121,7 @@ void Gtsv(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ld
     *info = SolveFew(*n, *nrhs, dl, d, du, b, *ldb);
   } else {
     const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 2, *nrhs));
-    InOneRegionOf(MostThreads(*n, *nrhs), [&] {
+    InOneRegion(MostThreads(*n, *nrhs), [&] {
       *info =
           *nrhs == 1 ? SolveLongOne(*n, dl, d, du, b) : SolveSeveral(*n, *nrhs, dl, d, du, b, *ldb);
     });

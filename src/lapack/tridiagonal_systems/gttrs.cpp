@@ -47,7 +47,7 @@ void Gttrs(const char* trans, const int* n, const int* nrhs, const T* dl, const 
       });
   if (!isValid || *n == 0 || *nrhs == 0) return;
   const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1, *nrhs));
-  InOneRegionOf(MostThreads(*n, *nrhs), [=] {
+  InOneRegion(MostThreads(*n, *nrhs), [=] {
     SolveGeneral(OpOf(trans), {*n, dl, d, du, du2, ipiv}, *nrhs, b, *ldb);
   });
 }

@@ -34,8 +34,7 @@ template <bool conjugated, class T>
 void Ptts2(const int* n, const int* nrhs, const Real<T>* d, const T* e, T* b, const int* ldb) {
   if (*n <= 0 || *nrhs <= 0) return;
   const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 0, *nrhs));
-  InOneRegionOf(MostThreads(*n, *nrhs),
-                [=] { SolvePositive<conjugated>(*n, *nrhs, d, e, b, *ldb); });
+  InOneRegion(MostThreads(*n, *nrhs), [=] { SolvePositive<conjugated>(*n, *nrhs, d, e, b, *ldb); });
 }
 
 template <class T>
@@ -79,7 +78,7 @@ template <class T>
 void Ptsv(const int* n, const int* nrhs, Real<T>* d, T* e, T* b, const int* ldb, int* info) {
   if (!CheckSolver("PTSV", n, nrhs, d, e, b, ldb, info)) return;
   const AloneIfShort scope(WorkOnTridiagonal<T>(*n, 1, *nrhs));
-  InOneRegionOf(MostThreads(*n, *nrhs), [=] {
+  InOneRegion(MostThreads(*n, *nrhs), [=] {
     PerPrecision<T>(spttrf_, dpttrf_, cpttrf_, zpttrf_)(n, d, e, info);
     if (*info != 0) return;
     const auto solve = PerPrecision<T>(spttrs_, dpttrs_, cpttrs_, zpttrs_);
