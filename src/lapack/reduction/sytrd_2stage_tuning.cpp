@@ -63,8 +63,8 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
 TwoStagePlan PlanTwoStages(bool wantsVectors, int band, int n, ThreadBudget budget) {
   const int aboutAsFastAlone = wantsVectors ? 250 : 400;
   const int largestAlone = budget.policy == ThreadPolicyAll ? band + 1 : aboutAsFastAlone;
-  // Measured on 8 cores, which all paid. By simulation of up to 96, more than one for so many columns
-  // wait for each other longer than they save.
+  // All of 8 threads paid, as measured on as many cores. By simulation of up to 128, more than one
+  // for so many columns wait for each other longer than they save.
   constexpr int kColumnsPerThread = 100, kAlwaysOfUse = 8;
   const int ofUse = budget.policy == ThreadPolicyAll
                         ? budget.threads
