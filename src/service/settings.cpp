@@ -10,12 +10,16 @@
 #include "service/alone.h"
 #include "service/service.h"
 
+/// What the compiler makes of `#pragma omp critical`.
+extern "C" void GOMP_critical_start();
+
 namespace {
 
-/// Whether the process's OpenMP functions are those of GNU's runtime.
+/// Whether the process's OpenMP functions are those of GNU's runtime. A function whose address a
+/// program takes may seem to be the program's own: so this asks for one that only compilers name.
 const bool isRuntimeGnu = [] {
   Dl_info library;
-  return dladdr(reinterpret_cast<void*>(&omp_set_num_threads), &library) &&
+  return dladdr(reinterpret_cast<void*>(&GOMP_critical_start), &library) &&
          std::strstr(library.dli_fname, "libgomp");
 }();
 

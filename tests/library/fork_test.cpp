@@ -28,6 +28,8 @@ bool SolvesEquations() {
 
 // The child doesn't have the threads of its parent, and the OpenMP runtime waits for them.
 TEST(Fork, LeavesTheChildOneThreadIfTheParentHadMore) {
+  void (*volatile setThreads)(int) = &omp_set_num_threads;  // from now on it seems to be ours
+  setThreads(omp_get_max_threads());
   EXPECT_EXIT(EndChild(OrvGetMaxThreads() == omp_get_max_threads() && SolvesEquations()),
               testing::ExitedWithCode(0), "");
   EXPECT_TRUE(SolvesEquations());
