@@ -233,24 +233,56 @@ TestMatrix<T> VectorsByReference(const char* uplo, TestMatrix<T> a) {
   return a;
 }
 
-/// Nobody promises them, but users compare their results with those of yesterday.
+template <class T>
+void ExpectTheSignsOfTheReference(const TestMatrix<T>& a) {
+  const int n = a.rows;
+  for (const char* const uplo : {"L", "U"}) {
+    const TestMatrix<T> expected = VectorsByReference(uplo, a);
+    for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+      const Solution<T> x = Solve(driver, "V", uplo, a, Query(driver, "V", n));
+      for (int j = 0; j < n; ++j) {
+        T product = 0;
+        for (int i = 0; i < n; ++i) product += Conj(expected(i, j)) * x.vectors(i, j);
+        EXPECT_GT(std::real(product), 0.9) << n << uplo << ", vector " << j;
+      }
+    }
+  }
+}
+
+/// Nobody promises them, but users compare their results with those of yesterday, and with those in
+/// textbooks, where all elements of a diagonal are often equal.
 TYPED_TEST(EigenDrivers, GiveVectorsOfSmallMatricesTheSignsOfTheReference) {
   using T = TypeParam;
   const TestMatrix<T> large = RandomHermitian<T>(60);
   for (const int n : {2, 3, 4, 5}) {
     for (int first = 0; first < large.rows; first += n) {
+      SCOPED_TRACE(testing::Message() << "random, from " << first);
       TestMatrix<T> a(n, n, n);
       for (int j = 0; j < n; ++j) std::copy_n(&large(first, first + j), n, &a(0, j));
-      for (const char* const uplo : {"L", "U"}) {
-        const TestMatrix<T> expected = VectorsByReference(uplo, a);
-        for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
-          const Solution<T> x = Solve(driver, "V", uplo, a, Query(driver, "V", n));
-          for (int j = 0; j < n; ++j) {
-            T product = 0;
-            for (int i = 0; i < n; ++i) product += Conj(expected(i, j)) * x.vectors(i, j);
-            EXPECT_GT(std::real(product), 0.9) << n << uplo << " from " << first << ", " << j;
-          }
-        }
+      ExpectTheSignsOfTheReference(a);
+    }
+  }
+  for (const int n : {2, 3, 4}) {
+    for (const double beside : {-1, 1, 3}) {
+      SCOPED_TRACE(testing::Message() << "2 on the diagonal, " << beside << " beside it");
+      ExpectTheSignsOfTheReference(
+          TridiagonalMatrix<T>(std::vector(n, 2.0), std::vector(n - 1, beside)));
+    }
+  }
+}
+
+/// Also where threads don't pay.
+TYPED_TEST(EigenDrivers, OpenOneRegionWhenAllThreadsAreAskedFor) {
+  using T = TypeParam;
+  const probes::Threads scope(4, ThreadPolicyAll);
+  for (const int n : {60, 150, 300}) {
+    const TestMatrix<T> a = RandomHermitian<T>(n);
+    for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
+      for (const char* const jobz : {"V", "N"}) {
+        const auto sizes = Query(driver, jobz, n);
+        probes::TakeRegions();
+        Solve(driver, jobz, "L", a, sizes);
+        EXPECT_EQ(probes::TakeRegions(), 1) << jobz << ", n = " << n;
       }
     }
   }

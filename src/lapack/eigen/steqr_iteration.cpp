@@ -21,7 +21,7 @@ constexpr int kExponent = std::is_same_v<R, float> ? 58 : 500;
 ///                                           | b c |
 /// eigenvalue is a + b^2 / h, with the vector (h, b), the second one c - b^2 / h.
 double HalfGap(double a, double square, double c) {
-  const double half = (a - c) / 2;
+  const double half = (a - c) / 2 + 0.0;  // a difference of -0 becomes 0
   return half + std::copysign(std::sqrt(Fma(half, half, square)), half);
 }
 
@@ -175,10 +175,11 @@ double QlIteration<R, beside>::Square(int i) const {
 }
 
 /// What D(first) lacks of the nearer eigenvalue of the 2 x 2 matrix that begins with it. That
-/// eigenvalue is Wilkinson's shift.
+/// eigenvalue is Wilkinson's shift. Of two that are equally near it is the smaller one, as in
+/// ?STEQR: the signs of the vectors depend on it.
 template <class R, Beside beside>
 double QlIteration<R, beside>::Correction(int first) const {
-  return Square(first) / HalfGap(block_.D(first), Square(first), block_.D(first + 1));
+  return -Square(first) / HalfGap(block_.D(first + 1), Square(first), block_.D(first));
 }
 
 /// Two joined elements need no iteration. Their vectors get the order and the signs of ?LAEV2,
