@@ -191,8 +191,8 @@ TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {
 TYPED_TEST(Lu, GetrfTakesWideMatricesInOneRegion) {
   const probes::Threads scope(4);
   const TestMatrix<TypeParam> a = MatrixWithClearPivots<TypeParam>(400, 1000);
-  probes::TakeRegions();
   CheckFactors<TypeParam>(a, [](const LuPanel<TypeParam>& matrix) {
+    probes::TakeRegions();  // the reference may have opened some
     const int info = CallGetrf(matrix);
     EXPECT_LE(probes::TakeRegions(), 1);
     return info;

@@ -141,6 +141,21 @@ TYPED_TEST(Qr, FactorsLargeMatricesToTheSameBits) {
   }
 }
 
+TEST(QrOfDoubles, FactorsWideMatricesInOneRegion) {
+  using T = double;
+  const probes::Threads threads(4);
+  constexpr int order = 255, others = 4900;  // the square part is for several threads, too
+  for (const Routine<T>& routine : {kRoutines<T>[0], kRoutines<T>[3]}) {
+    SCOPED_TRACE(routine.name);
+    const auto a = routine.isRow ? RandomMatrix<T>(order + others, order, order + others)
+                                 : RandomMatrix<T>(order, order + others, order);
+    const auto expected = Factor(routine, routine.reference, a);
+    probes::TakeRegions();
+    ExpectAsReference(routine, expected, a);
+    EXPECT_EQ(probes::TakeRegions(), 1);
+  }
+}
+
 /// Wide ones, which are factored by block columns of their own, are for much larger matrices, and
 /// narrow ones for more threads.
 TEST(QrOfDoubles, FactorsPanelsOfAnyWidth) {

@@ -27,6 +27,7 @@
 #include "lapack/qr/tiny.h"
 #include "lapack/short_call.h"
 #include "qlapack.h"
+#include "threads/one_region.h"
 #include "threads/shared_steps.h"
 
 namespace qlapack {
@@ -63,9 +64,16 @@ bool FactorWide(const View<T>& a, bool isBackward, T* tau, int threads, ThreadBu
       return true;
     }
     SharedSteps steps(shares);
-    if (!steps.IsAllocated() || !Factor(square, isBackward, tau, budget)) return false;
-    OnWorkers(threads, [&](int member, int members) { apply(member, steps.For(member, members)); });
-    return true;
+    if (!steps.IsAllocated()) return false;
+    bool isDone = false;
+    const bool isLarge = ThreadsForQrf<T>(order, order, budget) > 1;
+    InOneRegion(isLarge ? threads : 1, [&] {
+      isDone = Factor(square, isBackward, tau, budget);
+      if (!isDone) return;
+      OnWorkers(threads,
+                [&](int member, int members) { apply(member, steps.For(member, members)); });
+    });
+    return isDone;
   });
 }
 
