@@ -39,6 +39,7 @@ test-%: setup-%
 install: setup-build
 	@$(call build,qlapack)
 	@cmake --install build/native --prefix "$$PREFIX"
+	@[ "$$(id -u)" -ne 0 ] || chown -R --reference=. build  # or the owner could build no more
 
 setup-aarch64 setup-aarch64-sve:
 	@tools/setup.sh cross
