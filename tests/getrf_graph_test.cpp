@@ -102,11 +102,11 @@ class TinyFactorization {
 std::vector<Number> FactorOnThreads(int panels, int blockColumns, const LuTeamSizes& sizes,
                                     int coming, const std::function<void()>& hold) {
   LuTaskDag graph(panels, blockColumns);
-  const LuTeams teams(sizes);
+  const LuMeetingPlace place(sizes);
   TinyFactorization matrix(panels, blockColumns);
   matrix.hold = hold;
   OnThreads(coming, [&](int) {
-    LuWorker worker(graph, teams);
+    LuWorker worker(graph, place);
     WorkOn(worker, [&](const LuTask& task) { matrix.Run(task); });
   });
   return matrix.Values();

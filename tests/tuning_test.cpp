@@ -6,7 +6,13 @@
 #include <vector>
 
 #include "frame/tuning.h"
+#include "lapack/eigen/syev_steps.h"
+#include "lapack/lu/getrf_tuning.h"
+#include "lapack/qr/qrf_tuning.h"
+#include "lapack/reduction/sytrd_2stage_tuning.h"
+#include "lapack/reduction/sytrd_tuning.h"
 #include "support/probes.h"
+#include "tiles/trsm.h"
 
 namespace qlapack {
 namespace {
@@ -64,6 +70,29 @@ TEST(Tuning, TellsOfAnArrayThatIsNull) {
                                       "GetOptimalNthrTeam: one of array parameters is NULL\n",
                                       "GetOptimalNbNthr: one of array parameters is NULL\n",
                                       "GetOptimalParamIndex: one of array parameters is NULL\n"}));
+}
+
+/// How many of 64 threads work on a matrix of order n: in LU, QR, both ways to tridiagonal form, an
+/// eigenproblem, and a solve.
+std::vector<int> ThreadsOf64(int policy, int n) {
+  const probes::Threads scope(64, policy);
+  const ThreadBudget budget = AskThreadBudget();
+  return {PlanGetrf<double>(n, n, budget).teams.threads,
+          ThreadsForQrf<double>(n, n, budget),
+          PlanSytrd<double>(n, budget).threads,
+          PlanTwoStages(false, 48, n, budget).threads,
+          MostThreadsForEigenproblem(n, 300),
+          ThreadsToSolve<double>(Op::None, n, 1)};
+}
+
+TEST(Tuning, FollowsThePolicy) {
+  using Threads = std::vector<int>;
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 250), (Threads{64, 64, 64, 64, 64, 1}));
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 250), (Threads{1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyTuned, 250), (Threads{1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 2000), (Threads{64, 64, 64, 64, 64, 20}));
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 2000), (Threads{64, 64, 64, 64, 64, 20}));
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyTuned, 2000), (Threads{31, 31, 16, 20, 50, 20}));
 }
 
 }  // namespace

@@ -24,6 +24,10 @@ inline ThreadBudget AskThreadBudget() {
   return {threads, OrvGetThreadUsingPolicy()};
 }
 
+/// So many threads pay wherever several do, as measured on as many cores. What is for more was
+/// found by simulation.
+inline constexpr int kMeasuredThreads = 8;
+
 /// The rule of routines that have a measured thread count for the problem's size: it counts under
 /// the tuned policy; under the automatic one only a single thread does; else all threads work.
 inline int TunedThreadRule(ThreadBudget budget, int tuned) {

@@ -52,7 +52,7 @@ std::optional<TileTuning> PlanInverse(int n, Tune tune) {
   static constexpr UpTo<int> kMostOfSingle[] = {{2500, 240}, {4500, 336}, {kAnySize, 480}};
   static constexpr UpTo<int> kMostOfOthers[] = {{2200, 192}, {4000, 240}, {kAnySize, 480}};
   std::optional<TileTuning> plan = PlanTiles(n, kOrderOfOne, tune);
-  if (!plan || plan->threads > 8) return plan;
+  if (!plan || plan->threads > kMeasuredThreads) return plan;
   if (plan->threads > 1) {
     const int most = SettingFor(std::is_same_v<T, float> ? kMostOfSingle : kMostOfOthers, n);
     const int suitable = 16 * (n / 128 + PerPrecision<T>(2, 2, 2, 1));

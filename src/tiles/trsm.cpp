@@ -376,15 +376,13 @@ int ThreadsToSolve(Op op, int n, int nrhs) {
   const double size = 1.0 * n * n * nrhs;
   const bool isNarrow = IsNarrow<T>(op, nrhs);
   if (isNarrow ? size * sizeof(T) <= kBytesWorthThreads : size <= kWorthThreads) return 1;
-  const ThreadBudget budget = AskThreadBudget();
-  // Few columns take steps in which all threads meet: more would make them longer, by simulation of
-  // up to 128 cores.
-  const int most = isNarrow ? std::max(8, n / 100) : budget.threads;
-  return TunedThreadRule(budget, std::min(budget.threads, most));
+  const int threads = OrvGetMaxThreads();
+  // Few columns take steps in which all threads meet: more would make them longer.
+  return isNarrow ? std::min(threads, std::max(kMeasuredThreads, n / 100)) : threads;
 }
 
 int MostThreadsToFactorAndSolve(int n, int nrhs) {
-  const int most = std::max({8, n / 30, nrhs / 16});  // by simulation of up to 128 cores
+  const int most = std::max({kMeasuredThreads, n / 30, nrhs / 16});
   return TunedThreadRule(AskThreadBudget(), most);
 }
 

@@ -92,7 +92,7 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
   } else if (n > 1) {
     const AloneIfShort scope(WorkOfEigenproblem<T>(n, IsOneOf(jobz, "V") ? 11.0 / 3 : 0));
     const int smallestForSeveral = IsOneOf(jobz, "V") ? 100 : kLargestAlone<T> + 1;
-    InOneRegion(n >= smallestForSeveral ? MostThreadsForEigenproblem(n) : 1, [&] {
+    InOneRegion(MostThreadsForEigenproblem(n, smallestForSeveral), [&] {
       *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
                                *lwork >= optimum ? plan : Reduction{.stages = 1});
     });

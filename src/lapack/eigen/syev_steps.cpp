@@ -6,7 +6,7 @@
 
 #include "lapack/reduction/entries.h"
 #include "lapack/reduction/sytrd_2stage.h"
-#include "service/service.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 
@@ -19,12 +19,14 @@ int SyevPathSelect(bool wantsVectors, int n, int threads) {
   return n >= kValuesOnly ? 2 : 1;
 }
 
-/// All members of the call's region meet after each piece of work. On 8 cores all of them paid, on
-/// 16 to 128, by simulation, those with so many rows.
-int MostThreadsForEigenproblem(int n) {
-  constexpr int kAlways = 8, kRowsOfThread = 40;
-  if (OrvGetThreadUsingPolicy() == ThreadPolicyAll) return std::numeric_limits<int>::max();
-  return std::max(kAlways, n / kRowsOfThread);
+/// All members of the call's region meet after each piece of work: so each should have enough rows.
+/// A small call doesn't ask how many threads there are.
+int MostThreadsForEigenproblem(int n, int smallestForSeveral) {
+  constexpr int kRowsOfThread = 40;
+  const bool isForOne = n < smallestForSeveral;
+  if (isForOne && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
+  return TunedThreadRule(AskThreadBudget(),
+                         isForOne ? 1 : std::max(kMeasuredThreads, n / kRowsOfThread));
 }
 
 template <class T>

@@ -13,8 +13,8 @@ namespace qlapack {
 template <class T>
 int SyevPathSelect(bool wantsVectors, int n, int threads);
 
-/// The most threads that an eigenproblem of order n is worth.
-int MostThreadsForEigenproblem(int n);
+/// The most threads that an eigenproblem of order n is worth, if several pay from that order on.
+int MostThreadsForEigenproblem(int n, int smallestForSeveral);
 
 /// How a matrix is reduced, and the room that takes.
 struct Reduction {

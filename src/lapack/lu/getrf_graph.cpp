@@ -86,9 +86,10 @@ constexpr bool IsOpen(int opened) { return opened % 2 != 0; }
 
 }  // namespace
 
-LuTeams::LuTeams(const LuTeamSizes& sizes)
+LuMeetingPlace::LuMeetingPlace(const LuTeamSizes& sizes)
     : sizes_(sizes),
-      place_(AllocateZeroed<SharedCounter>(kSteps + SharedSteps::CountersFor(sizes.Largest()))) {}
+      counters_(AllocateZeroed<SharedCounter>(kSteps + SharedSteps::CountersFor(sizes.Largest()))) {
+}
 
 std::optional<LuTask> LuWorker::Next() {
   return WaitForTask<LuTask>([this] { return Look(); });

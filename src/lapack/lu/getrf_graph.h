@@ -67,24 +67,24 @@ struct LuTeamSizes {
 /// The place where threads meet for a panel, of which one is factored at a time. Who has claimed it
 /// opens the place. Others come before they look for tasks of their own. They leave when the panel
 /// is done, and nobody waits for them.
-class LuTeams {
+class LuMeetingPlace {
  public:
-  explicit LuTeams(const LuTeamSizes& sizes);
-  bool IsAllocated() const { return place_ != nullptr; }
+  explicit LuMeetingPlace(const LuTeamSizes& sizes);
+  bool IsAllocated() const { return counters_ != nullptr; }
 
   const LuTeamSizes& Sizes() const { return sizes_; }
-  SharedCounter* Place() const { return place_.get(); }
+  SharedCounter* Counters() const { return counters_.get(); }
 
  private:
   const LuTeamSizes sizes_;
-  const Buffer<SharedCounter> place_;
+  const Buffer<SharedCounter> counters_;
 };
 
 /// One thread's way through the factorization, to be used with WorkOn.
 class LuWorker {
  public:
-  LuWorker(LuTaskDag& dag, const LuTeams& teams)
-      : dag_(dag), sizes_(teams.Sizes()), place_(teams.Place()) {}
+  LuWorker(LuTaskDag& dag, const LuMeetingPlace& place)
+      : dag_(dag), sizes_(place.Sizes()), place_(place.Counters()) {}
 
   /// A task for this thread; waits for one to become ready. None when the work is over.
   std::optional<LuTask> Next();

@@ -83,7 +83,7 @@ constexpr UpTo<int> kLargestTeams[] = {{1'200'000, 1},    {2'000'000, 4},   {4'0
 /// for the panel.
 template <class T>
 int LargestUnpacked(int threads) {
-  return threads <= 8 ? PerPrecision<T>(1999, 1999, 1999, 0) : 9999;
+  return threads <= kMeasuredThreads ? PerPrecision<T>(1999, 1999, 1999, 0) : 9999;
 }
 
 // ---- ways -------------------------------------------------------------------------------------
@@ -118,10 +118,9 @@ bool IsForOne(std::int64_t m, std::int64_t n) {
   return IsWide(m, n) ? m * n * sizeof(T) <= kBytesOfWide : m * n <= kOrder * kOrder;
 }
 
-/// The policy that asks for all threads doesn't ask whether they pay: they share a matrix of more
-/// columns than these, and any tall one in a team of at least so many.
+/// The policy that asks for all threads doesn't ask whether they pay: they share any tall matrix,
+/// and others of more columns than these.
 constexpr int kMostColumnsOfOne = 200;
-constexpr int kLeastTeamOfAll = 4;
 
 }  // namespace
 
@@ -132,10 +131,9 @@ int TeamForTall(int rows, int columns, int threads) {
 
 template <class T>
 GetrfPlan PlanByBlocks(int m, int n, int threads) {
-  const int working = std::clamp(threads, 1, MostThreads(m));
   return {.way = LuWay::ByBlocks,
-          .teams = {.threads = working, .panelTeam = PanelTeam(m, working)},
-          .blockSize = BlockSize<T>(m, working),
+          .teams = {.threads = threads, .panelTeam = PanelTeam(m, threads)},
+          .blockSize = BlockSize<T>(m, threads),
           .packsPanels = m == n && m > LargestUnpacked<T>(threads)};
 }
 
@@ -149,13 +147,13 @@ GetrfPlan PlanGetrf(int m, int n, ThreadBudget budget) {
   if (isForOne && !usesAll) return alone;
 
   if (IsTall(m, n)) {
-    const int team = TeamForTall<T>(m, n, threads);
-    const int members = usesAll ? std::max(team, std::min(threads, kLeastTeamOfAll)) : team;
+    const int members = TunedThreadRule(budget, TeamForTall<T>(m, n, threads));
     if (members > 1) return {LuWay::InHalves, {members, members}};
   } else if (IsWide(m, n)) {
     return {LuWay::SquareFirst, {threads}};
   } else if (!isForOne || n > kMostColumnsOfOne) {
-    const GetrfPlan plan = PlanByBlocks<T>(m, n, threads);
+    const int working = TunedThreadRule(budget, std::min(threads, MostThreads(m)));
+    const GetrfPlan plan = PlanByBlocks<T>(m, n, working);
     if (plan.teams.threads > 1 && n > plan.blockSize) return plan;
   }
   // The region that the caller expects is there, though only its first thread has work.

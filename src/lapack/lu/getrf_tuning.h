@@ -24,7 +24,7 @@ constexpr bool IsTall(std::int64_t m, std::int64_t n) { return m > 999 && 8 * n 
 template <class T>
 GetrfPlan PlanGetrf(int m, int n, ThreadBudget budget);
 
-/// How to factor it by block columns on up to so many threads.
+/// How to factor it by block columns on so many threads.
 template <class T>
 GetrfPlan PlanByBlocks(int m, int n, int threads);
 

@@ -31,7 +31,7 @@ class LuByBlocks {
         sizes_(SizesOfTeams(plan)),
         shares_(AllocateLuShares<T>(sizes_.Largest())),
         graph_(panels_, (a_.columns + nb_ - 1) / nb_),
-        teams_(sizes_),
+        place_(sizes_),
         packed_(plan.packsPanels
                     ? AllocateBuffer<T>(std::min(panels_, LuTaskDag::kWindow) * PackedSize())
                     : nullptr) {}
@@ -45,7 +45,7 @@ class LuByBlocks {
     if (!graph_.IsAllocated()) {
       return "GETRF_ORV_THREAD: dag initialization failed, getrf netlib will be used";
     }
-    if (!teams_.IsAllocated()) {
+    if (!place_.IsAllocated()) {
       return "GETRF_ORV_THREAD: memory allocation error for array of barriers, getrf netlib will "
              "be used";
     }
@@ -55,7 +55,7 @@ class LuByBlocks {
   /// Returns INFO.
   int Run() {
     OnWorkers(sizes_.threads, [this](int, int) {
-      LuWorker worker(graph_, teams_);
+      LuWorker worker(graph_, place_);
       WorkOn(worker, [this](const LuTask& task) { Do(task); });
     });
     return info_;
@@ -161,7 +161,7 @@ class LuByBlocks {
   const LuTeamSizes sizes_;
   const Buffer<LuShare<T>> shares_;
   LuTaskDag graph_;
-  const LuTeams teams_;
+  const LuMeetingPlace place_;
   const Buffer<T> packed_;
   int info_ = 0;
 };

@@ -39,8 +39,8 @@ constexpr int kTall = 8, kWorthMeeting = 6, kLong = 6000;
 /// than its rows, if these are so many times as many as the reflectors.
 constexpr int kNarrowestByRows = 32, kWidestByRows = 200, kRowsOfReflector = 4;
 
-/// The lines that a thread needs for vectors of full length. More than eight threads need more:
-/// they wait longer for each other, by simulation of up to 128 cores.
+/// The lines that a thread needs for vectors of full length. More threads than were measured with
+/// need more: they wait longer for each other.
 constexpr int kLinesOfThread = 16, kLinesOfMany = 24;
 
 /// Narrow panels are made ready sooner, while threads wait. Once there are some, each block of
@@ -81,11 +81,12 @@ template <class T>
 int WorthThreads(int length, int lines, int reflectors, int most) {
   const double perRow = 1.0 * lines * reflectors + kWhileReading * (1.0 * lines + reflectors);
   if (length * perRow < kWorthThreads<T>) return 1;
-  const double parts = AreFew(length, lines, reflectors)
-                           ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
-                       : AreTall<T>(length, lines, false)
-                           ? most
-                           : std::min(lines / kLinesOfThread, std::max(8, lines / kLinesOfMany));
+  const double parts =
+      AreFew(length, lines, reflectors)
+          ? 1.0 * length * std::max(lines, kFewReflectors) / kNumbersOfThread
+      : AreTall<T>(length, lines, false)
+          ? most
+          : std::min(lines / kLinesOfThread, std::max(kMeasuredThreads, lines / kLinesOfMany));
   return std::clamp<double>(parts, 1, std::max(1, most));
 }
 

@@ -32,9 +32,6 @@ struct QrfPlan {
   int window;  ///< how many panels are in use at once
 };
 
-/// So many threads were there to measure with.
-inline constexpr int kMeasuredThreads = 8;
-
 /// Up to some size, waking threads takes longer than they save.
 inline constexpr int kLargestForOne = 250 * 250;
 

@@ -62,14 +62,10 @@ int Sytrd2StageBand(bool wantsVectors, int n, int threads) {
 
 TwoStagePlan PlanTwoStages(bool wantsVectors, int band, int n, ThreadBudget budget) {
   const int aboutAsFastAlone = wantsVectors ? 250 : 400;
-  const int largestAlone = budget.policy == ThreadPolicyAll ? band + 1 : aboutAsFastAlone;
-  // All of 8 threads paid, as measured on as many cores. By simulation of up to 128, more than one
-  // for so many columns wait for each other longer than they save.
-  constexpr int kColumnsPerThread = 100, kAlwaysOfUse = 8;
-  const int ofUse = budget.policy == ThreadPolicyAll
-                        ? budget.threads
-                        : std::max(n / kColumnsPerThread, kAlwaysOfUse);
-  const int threads = n <= largestAlone ? 1 : std::min(budget.threads, ofUse);
+  constexpr int kColumnsPerThread = 100;  // with fewer it waits longer than it saves
+  const int several = std::max(n / kColumnsPerThread, kMeasuredThreads);
+  const int tuned = n <= aboutAsFastAlone ? 1 : std::min(budget.threads, several);
+  const int threads = n <= band + 1 ? 1 : TunedThreadRule(budget, tuned);
   // Half of the parts are worked on at a time, and fewer towards the end.
   constexpr int kMostSteps = 4, kReflectors = 48;
   const int steps = n / (4 * std::max(band, 1) * threads);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/element.h"
+#include "frame/tuning.h"
 #include "lapack/reduction/sytrd_workspace.h"
 
 namespace qlapack {
@@ -16,15 +17,14 @@ SytrdPlan PlanSytrd(int n, ThreadBudget budget) {
   // A single thread that the call has works like that for longer.
   constexpr int kLargestWithoutTeam = PerPrecision<T>(1000, 1000, 500, 350);
   constexpr int kLastPartAlone = PerPrecision<T>(400, 400, 250, 200);
-  const int threads = budget.threads, width = n <= 1000 ? 16 : 32;
-  if (budget.policy == ThreadPolicyAll && threads > 1 && n > kLargestWithoutThreads<T>) {
-    const int lastPart = n <= 1000 ? 50 : n <= 6000 ? 100 : 200;
-    return {ThreadsOfWorkspace<T>(n, threads), width, kStripeWidth, lastPart, kOrderOfOwnWork};
-  }
-  return {std::clamp(n / kColumnsPerThread, 1, std::min(threads, kMostThreads)), width,
-          kStripeWidth,
-          n <= (threads == 1 ? kLargestWithoutTeam : kLargestAlone<T>) ? n : kLastPartAlone,
-          kOrderOfOwnWork};
+  constexpr UpTo<int> kLastPartOfAll[] = {{1000, 50}, {6000, 100}, {kAnySize, 200}};
+  const int several = std::min({n / kColumnsPerThread, budget.threads, kMostThreads});
+  const int tuned = n <= kLargestAlone<T> ? 1 : several;
+  const int threads = n <= kLargestWithoutThreads<T> ? 1 : TunedThreadRule(budget, tuned);
+  const bool usesAll = threads > 1 && budget.policy == ThreadPolicyAll;
+  const int lastPart = usesAll ? SettingFor(kLastPartOfAll, n) : kLastPartAlone;
+  const bool isForCaller = threads == 1 && n <= kLargestWithoutTeam;
+  return {threads, n <= 1000 ? 16 : 32, kStripeWidth, isForCaller ? n : lastPart, kOrderOfOwnWork};
 }
 
 #define QLAPACK_DEFINE(letter, T) template SytrdPlan PlanSytrd<T>(int, ThreadBudget);

@@ -34,7 +34,8 @@ constexpr PanelWidths<5> kWidths[] = {
 };
 // clang-format on
 
-/// The threads that pay for the order.
+/// The most threads that the workspace of larger ones has room for: as many as pay on AArch64
+/// servers.
 template <class T>
 constexpr std::array kMostThreads =
     PerPrecision<T>(std::array{UpTo{500, 4}, UpTo{800, 8}, UpTo{1000, 12}, UpTo{3000, 24},
@@ -55,11 +56,6 @@ int WidthFor(int n, int threads) {
 }  // namespace
 
 template <class T>
-int ThreadsOfWorkspace(int n, int threads) {
-  return std::min(threads, SettingFor(kMostThreads<T>, n));
-}
-
-template <class T>
 std::int64_t SytrdWorkspace(int n, int threads) {
   if (n <= PerPrecision<T>(200, 20, 20, 20)) return std::max(1, 32 * n);
 
@@ -67,12 +63,10 @@ std::int64_t SytrdWorkspace(int n, int threads) {
   const std::int64_t column = RoundUp(n, 128 / sizeof(T));
   const std::int64_t width = std::min(WidthFor<T>(n, threads), n);
   if (n <= kLargestWithoutThreads<T>) return width * column;
-  return (width + ThreadsOfWorkspace<T>(n, threads)) * column + 2 * width * n;
+  return (width + std::min(threads, SettingFor(kMostThreads<T>, n))) * column + 2 * width * n;
 }
 
-#define QLAPACK_DEFINE(letter, T)               \
-  template int ThreadsOfWorkspace<T>(int, int); \
-  template std::int64_t SytrdWorkspace<T>(int, int);
+#define QLAPACK_DEFINE(letter, T) template std::int64_t SytrdWorkspace<T>(int, int);
 QLAPACK_FOR_EACH_PRECISION(QLAPACK_DEFINE)
 #undef QLAPACK_DEFINE
 

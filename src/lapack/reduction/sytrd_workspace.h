@@ -10,10 +10,6 @@ namespace qlapack {
 template <class T>
 constexpr int kLargestWithoutThreads = PerPrecision<T>(200, 200, 200, 100);
 
-/// Those of the threads that it has room for at larger ones: as many as pay on AArch64 servers.
-template <class T>
-int ThreadsOfWorkspace(int n, int threads);
-
 /// The elements that ?SYTRD asks for as its workspace. It needs none, but programs may have stored
 /// the answers.
 template <class T>
