@@ -4,6 +4,8 @@
 #include "lapack/eigen/syev.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "frame/arguments.h"
 #include "frame/workspace.h"
@@ -39,6 +41,26 @@ bool CheckSyev(const char* jobz, const char* uplo, const int* n, const T* a, con
   }
 }
 
+/// Two rows are tridiagonal as they stand, but for the phase of a complex element: that is left to
+/// Q, with the signs of ?SYTRD.
+template <class T>
+void ReduceTwoRows(Triangle triangle, bool wantsQ, T* a, int lda, const TridiagonalVectors<T>& t) {
+  const bool isUpper = triangle == Triangle::Upper;
+  T& first = a[0];
+  T& last = a[lda + std::int64_t{1}];
+  const T beside = a[isUpper ? lda : 1];
+  const Real<T> real = std::real(beside);
+  // Beside the largest entry a subnormal part is nothing, and its phase would lack digits.
+  const bool isReal = std::abs(std::imag(beside)) < std::numeric_limits<Real<T>>::min();
+  t.d[0] = std::real(first);
+  t.d[1] = std::real(last);
+  t.e[0] = isReal ? real : -std::copysign(std::abs(beside), real);
+  if (!wantsQ) return;
+  first = last = 1;
+  a[1] = a[lda] = 0;
+  if (!isReal) (isUpper ? first : last) = beside / t.e[0];
+}
+
 }  // namespace
 
 template <class T>
@@ -54,6 +76,8 @@ int SolveByIteration(const char* jobz, const char* uplo, int n, T* a, int lda, R
   const int rest = work + lwork - t.rest;
   if (plan.stages == 2) {
     ReduceByWayOfBand(*jobz, uplo, n, a, lda, t, rest - plan.reflectors, plan);
+  } else if (n == 2) {
+    ReduceTwoRows(TriangleOf(uplo), wantsVectors, a, lda, t);
   } else {
     lapack::Sytrd(uplo, n, a, lda, t.d, t.e, t.tau, t.rest, rest);
     if (wantsVectors) FormReducedQ(TriangleOf(uplo), n, a, lda, t.tau, t.rest, rest);
