@@ -33,11 +33,12 @@ constexpr std::int64_t kTileEdge = PerPrecision<T>(64, 32, 32, 40);
 /// Fewer rows or columns than this at the end are no tile, but go with the last one.
 constexpr std::int64_t kLeastTile = 4;
 
-/// The same for a tile, which is moved as a whole.
+/// The same for a tile.
 template <class T, class Rule>
 void SwapTile(Range rows, Range columns, Rule rule, T* a, std::ptrdiff_t ld) {
   SwapElements(rows, columns, rule, a, ld);
 }
+/// One whose elements stay as they are, or are conjugated, is moved as a whole.
 template <class T, bool IsConjugated>
 void SwapTile(Range rows, Range columns, Move<T, IsConjugated>, T* a, std::ptrdiff_t ld) {
   if (rows.begin == columns.begin) columns.end = std::min(columns.end, rows.end);

@@ -20,7 +20,7 @@ int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits);
 constexpr int kFewSteps = 5120;  ///< too few to be shared
 constexpr std::array<int, 4> kThreadsOfRecurrence = {kFewSteps, 10240, 51200, 1048576};
 
-/// The most that any step of a call can use for n equations and so many columns.
+/// The most that pay in any step of a call for n equations and so many columns.
 inline int MostThreads(int n, int columns) {
   return IsSmall(n, columns) ? 1 : ThreadsFor(std::int64_t{n} * columns, kThreadsOfRecurrence);
 }
