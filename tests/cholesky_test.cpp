@@ -177,6 +177,7 @@ double Residual(const TestMatrix<T>& a, const TestMatrix<T>& l) {
 TYPED_TEST(Cholesky, PotrfFactorsSmallNearlySingularMatricesAsWellAsTheReference) {
   using T = TypeParam;
   constexpr int kRuns = 200;
+  int compared = 0;
   double sum = 0, sumOfReference = 0;
   for (const int n : {2, 3, 4, 5, 16}) {
     TestMatrix<T> x = RandomMatrix<T>(n, n * kRuns, n), a(n, n, n);
@@ -189,11 +190,42 @@ TYPED_TEST(Cholesky, PotrfFactorsSmallNearlySingularMatricesAsWellAsTheReference
       TestMatrix<T> own = a, reference = a;
       const int info = lapack::Potrf(Triangle::Lower, n, own.data.data(), n);
       if (ReferencePotrf(Triangle::Lower, n, reference.data.data(), n) || info) continue;
+      ++compared;
       sum += Residual(a, own);
       sumOfReference += Residual(a, reference);
     }
   }
+  EXPECT_GE(compared, 4 * kRuns);
   EXPECT_LE(sum, 1.25 * sumOfReference);
+}
+
+// Covariances of half the rank, with so little on the diagonal that errors decide whether there is
+// a factor: of products of whole numbers, which are exact. The reference refuses one in a hundred,
+// but more where its BLAS rounds complex sums twice for each product.
+TYPED_TEST(Cholesky, PotrfRefusesFewNearlySingularMatrices) {
+  using T = TypeParam;
+  using R = Real<T>;
+  constexpr int n = 32, kRank = n / 2, kRuns = 400;
+  TestMatrix<T> x = RandomMatrix<T>(n, kRank * kRuns, n), a(n, n, n);
+  for (T& value : x.data) {
+    if constexpr (kIsComplex<T>) {
+      value = {std::rint(8 * value.real()), std::rint(8 * value.imag())};
+    } else {
+      value = std::rint(8 * value);
+    }
+  }
+  int refused = 0;
+  for (int run = 0; run < kRuns; ++run) {
+    const T* const factor = &x(0, kRank * run);
+    blas::Gemm(Op::None, kAdjoint<T>, n, n, kRank, T(1), factor, n, factor, n, T(0), a.data.data(),
+               n);
+    R largest = 0;
+    for (int i = 0; i < n; ++i) largest = std::max(largest, std::real(a(i, i)));
+    const R shift = R(0.04) * n * std::numeric_limits<R>::epsilon() * largest;
+    for (int i = 0; i < n; ++i) a(i, i) = std::real(a(i, i)) + shift;
+    refused += lapack::Potrf(Triangle::Lower, n, a.data.data(), n) != 0;
+  }
+  EXPECT_LE(refused, kRuns / 16);
 }
 
 // It belongs to an unknown that is 0, whatever the others are.

@@ -127,7 +127,7 @@ class Compact {
     Unroll<kWidth>([&](auto after) {
       constexpr int c = kWidth - 1 - after;
       Unroll<Vectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
-      AddProduct<0, c>(tile.columns[c], factors, j + c, tile);
+      AddProduct<c>(tile.columns[c], factors, j + c, tile);
     });
     Put(tile, l_, i, j);
     KeepAdjoint(i, j);
@@ -164,7 +164,9 @@ class Compact {
       const R root = std::sqrt(pivot);
       reciprocals_[c] = 1 / root;
       Addend<T> rows[kVectors];
-      Unroll<kVectors>([&](auto v) {
+      // Nobody needs the vectors above the diagonal.
+      Unroll<kVectors - c / kEach>([&](auto below) {
+        constexpr int v = c / kEach + below;
         x[v] *= Broadcast(reciprocals_[c]);
         rows[v] = Addend<T>(x[v]);
         StoreElements(l_[j + c] + j + v * kEach, x[v]);
@@ -174,8 +176,10 @@ class Compact {
       Unroll<kWidth - 1 - c>([&](auto after) {
         constexpr int next = c + 1 + after;
         const auto factor = Factor<T>::template Of<next % kEach>(-Conjugated<T>(x[next / kEach]));
-        Unroll<kVectors>(
-            [&](auto v) { tile.columns[next][v] = rows[v].AddTo(tile.columns[next][v], factor); });
+        Unroll<kVectors - next / kEach>([&](auto below) {
+          constexpr int v = next / kEach + below;
+          tile.columns[next][v] = rows[v].AddTo(tile.columns[next][v], factor);
+        });
       });
       ++done;
       return true;
@@ -211,41 +215,50 @@ class Compact {
     for (int k = begin; k < end; ++k) {
       Wide<R> rows[Vectors];
       Unroll<Vectors>([&](auto v) { rows[v] = LoadElements(x[k] + i + v * kEach); });
-      AddProduct<0>(rows, factors, k, tile);
+      AddProduct(rows, factors, k, tile);
     }
   }
 
-  template <int First, int End = kWidth, int Vectors>
+  template <int Columns = kWidth, int Vectors>
   static void AddProduct(const Wide<R> (&x)[Vectors], const Factors& factors, int k,
                          Tile<Vectors>& tile) {
     Addend<T> rows[Vectors];
     Unroll<Vectors>([&](auto v) { rows[v] = Addend<T>(x[v]); });
-    Unroll<End - First>([&](auto after) {
-      constexpr int c = First + after;
+    Unroll<Columns>([&](auto c) {
       const Factor<T> factor(factors(k, c));
       Unroll<Vectors>(
           [&](auto v) { tile.columns[c][v] = rows[v].AddTo(tile.columns[c][v], factor); });
     });
   }
 
+  /// Complex products are added up by themselves here, too.
   template <int Vectors>
   void Solve(int j, Tile<Vectors>& tile) const {
     Unroll<kWidth>([&](auto c) {
-      Unroll<Vectors>([&](auto v) { tile.columns[c][v] *= Broadcast(reciprocals_[c]); });
-      AddProduct<c + 1>(tile.columns[c], PackedFactors(), j + c, tile);
+      Unroll<Vectors>([&](auto v) {
+        Wide<R>& x = tile.columns[c][v];
+        SumOfMultiples<T> sum(kIsComplex<T> ? Wide<R>{} : x);
+        Unroll<c>(
+            [&](auto k) { sum.Add(tile.columns[k][v], Factor<T>(PackedFactors()(j + k, c))); });
+        x = (kIsComplex<T> ? x + sum.Total() : sum.Total()) * Broadcast(reciprocals_[c]);
+      });
     });
   }
 
   /// Some rows of A's panel, less the products of the columns before it. These are added up by
-  /// themselves: so fewer sums are rounded at the size of A's elements.
+  /// themselves: so fewer sums are rounded at the size of A's elements. Complex ones are rounded
+  /// twice for each product, so they meet A halfway: where A is nearly singular, no sum gets larger
+  /// than half of it.
   template <int Vectors = kVectors>
   Tile<Vectors> Reduced(int i, int j) const {
     Tile<Vectors> tile;
-    AddProducts(l_, i, 0, j, PackedFactors(), tile);
+    const int middle = kIsComplex<T> ? j / 2 : j;
+    AddProducts(l_, i, 0, middle, PackedFactors(), tile);
     Unroll<kWidth>([&](auto c) {
       Unroll<Vectors>(
           [&](auto v) { tile.columns[c][v] += LoadElements(l_[j + c] + i + v * kEach); });
     });
+    AddProducts(l_, i, middle, j, PackedFactors(), tile);
     return tile;
   }
   template <int Vectors>
@@ -269,7 +282,7 @@ class Compact {
 
 template <class T>
 int FactorCompact(const View<T>& a) {
-  constexpr int kFew = 12;
+  constexpr int kFew = PerPrecision<T>(12, 12, 14, 16);
   if (a.rows <= kFew) return FactorUnblocked(a);
   return OnStack<T>(Compact<T>::RoomToFactor(a.rows), [&](T* room) {
     Compact<T> copy(a, room, false);

@@ -21,21 +21,6 @@ Vector<Real<T>> PairOf(const T& x) {
   }
 }
 
-/// y := y + a x. Complex numbers are multiplied as vectors, in half as many operations.
-template <class T>
-void AddMultiple(const T& a, const T& x, T& y) {
-  if constexpr (kIsComplex<T>) {
-    using Pair = Vector<Real<T>>;
-    const Pair pair = PairOf(x);
-    const Pair swapped = Shuffle<Real<T>, 16>(pair, pair, [](int lane) { return lane ^ 1; });
-    const Pair part = Fma(Pair{a.real(), a.real()}, pair, PairOf(y));
-    const Pair sum = Fma(Pair{-a.imag(), a.imag()}, swapped, part);
-    std::memcpy(static_cast<void*>(&y), &sum, sizeof y);
-  } else {
-    y = Fma(a, x, y);
-  }
-}
-
 /// The elements of a block that is seen as an upper triangle.
 template <class T>
 class UpperElements {
@@ -51,22 +36,46 @@ class UpperElements {
   const std::int64_t toNextColumn_;
 };
 
+/// U(i,j) = (A(i,j) - sum of conj(U(k,i)) U(k,j)) scale, over k < i.
+///
+/// Complex products are added up apart from A, those by real parts in one sum, those by imaginary
+/// parts in another: so few sums are rounded at the size of A's elements, and only one is turned.
+template <class T>
+[[gnu::always_inline]] inline void PutElementOfFactor(const UpperElements<T>& u, int i, int j,
+                                                      Real<T> scale) {
+  using R = Real<T>;
+  if constexpr (kIsComplex<T>) {
+    using Pair = Vector<R>;
+    Pair byReal = {}, byImag = {};
+    for (int k = 0; k < i; ++k) {
+      const Pair factor = PairOf(u(k, i)), x = PairOf(u(k, j));
+      byReal = Fma(Shuffle<R, 16>(factor, factor, [](int) { return 0; }), x, byReal);
+      byImag = Fma(Shuffle<R, 16>(factor, factor, [](int) { return 1; }), x, byImag);
+    }
+    const Pair swapped = Shuffle<R, 16>(byImag, byImag, [](int lane) { return lane ^ 1; });
+    const Pair reduced = Fma(Pair{-1, 1}, swapped, PairOf(u(i, j)) - byReal);
+    const Pair result = reduced * scale;
+    std::memcpy(static_cast<void*>(&u(i, j)), &result, sizeof(T));
+  } else {
+    R reduced = u(i, j);
+    for (int k = 0; k < i; ++k) reduced = Fma(-u(k, i), u(k, j), reduced);
+    u(i, j) = reduced * scale;
+  }
+}
+
 /// The Cholesky factor U of U^H U in the place of its upper triangle. Returns INFO.
 template <class T>
 int FactorUnblocked(const View<T>& a) {
   using R = Real<T>;
   const int n = a.rows;
   const UpperElements<T> u(a);
-  for (int k = 0; k < n; ++k) {
-    const R pivot = std::real(u(k, k));
-    if (!(pivot > 0)) return k + 1;
+  for (int i = 0; i < n; ++i) {
+    PutElementOfFactor(u, i, i, R(1));
+    const R pivot = std::real(u(i, i));
+    if (!(pivot > 0)) return i + 1;
     const R root = std::sqrt(pivot), reciprocal = 1 / root;
-    u(k, k) = root;
-    for (int j = k + 1; j < n; ++j) u(k, j) *= reciprocal;
-    for (int i = k + 1; i < n; ++i) {
-      const T factor = -Conj(u(k, i));
-      for (int j = i; j < n; ++j) AddMultiple(factor, u(k, j), u(i, j));
-    }
+    u(i, i) = root;
+    for (int j = i + 1; j < n; ++j) PutElementOfFactor(u, i, j, reciprocal);
   }
   return 0;
 }
