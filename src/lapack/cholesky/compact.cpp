@@ -156,31 +156,27 @@ class Compact {
   [[gnu::noinline, gnu::flatten]] int FactorCorner(int j) {
     Tile<> tile = Reduced(j, j);
     int done = 0;
+    Wide<R> factors[kWidth][kVectors];  // what multiplies each column for those behind it
     UnrollWhile<kWidth>([&](auto c) {
       if (j + c == n_) return false;
       Wide<R>(&x)[kVectors] = tile.columns[c];
-      const R pivot = x[c / kEach][c % kEach * kParts<T>];
+      constexpr int kFirst = c / kEach;  // nobody needs the vectors above the diagonal
+      Unroll<kVectors - kFirst>([&](auto below) {
+        ReduceByPanel<c, kFirst + below>(
+            tile, [&](auto k) { return Factor<T>::template Of<c % kEach>(factors[k][kFirst]); });
+      });
+      const R pivot = x[kFirst][c % kEach * kParts<T>];
       if (!(pivot > 0)) return false;
       const R root = std::sqrt(pivot);
       reciprocals_[c] = 1 / root;
-      Addend<T> rows[kVectors];
-      // Nobody needs the vectors above the diagonal.
-      Unroll<kVectors - c / kEach>([&](auto below) {
-        constexpr int v = c / kEach + below;
+      // What is stored is what the others are reduced by: the errors of both cancel out.
+      Unroll<kVectors - kFirst>([&](auto below) {
+        constexpr int v = kFirst + below;
         x[v] *= Broadcast(reciprocals_[c]);
-        rows[v] = Addend<T>(x[v]);
         StoreElements(l_[j + c] + j + v * kEach, x[v]);
+        if (v * kEach < kWidth) factors[c][v] = -Conjugated<T>(x[v]);
       });
       l_[j + c][j + c] = root;
-      // What is stored is what the others are reduced by: the errors of both cancel out.
-      Unroll<kWidth - 1 - c>([&](auto after) {
-        constexpr int next = c + 1 + after;
-        const auto factor = Factor<T>::template Of<next % kEach>(-Conjugated<T>(x[next / kEach]));
-        Unroll<kVectors - next / kEach>([&](auto below) {
-          constexpr int v = next / kEach + below;
-          tile.columns[next][v] = rows[v].AddTo(tile.columns[next][v], factor);
-        });
-      });
       ++done;
       return true;
     });
@@ -231,16 +227,22 @@ class Compact {
     });
   }
 
-  /// Complex products are added up by themselves here, too.
+  /// Reduces a vector of column c by the columns before it in the panel. Complex products are added
+  /// up by themselves here, too.
+  template <int c, int v, int Vectors, class FactorOf>
+  static void ReduceByPanel(Tile<Vectors>& tile, const FactorOf& factorOf) {
+    Wide<R>& x = tile.columns[c][v];
+    SumOfMultiples<T> sum(kIsComplex<T> ? Wide<R>{} : x);
+    Unroll<c>([&](auto k) { sum.Add(tile.columns[k][v], factorOf(k)); });
+    x = kIsComplex<T> ? x + sum.Total() : sum.Total();
+  }
+
   template <int Vectors>
   void Solve(int j, Tile<Vectors>& tile) const {
     Unroll<kWidth>([&](auto c) {
       Unroll<Vectors>([&](auto v) {
-        Wide<R>& x = tile.columns[c][v];
-        SumOfMultiples<T> sum(kIsComplex<T> ? Wide<R>{} : x);
-        Unroll<c>(
-            [&](auto k) { sum.Add(tile.columns[k][v], Factor<T>(PackedFactors()(j + k, c))); });
-        x = (kIsComplex<T> ? x + sum.Total() : sum.Total()) * Broadcast(reciprocals_[c]);
+        ReduceByPanel<c, v>(tile, [&](auto k) { return Factor<T>(PackedFactors()(j + k, c)); });
+        tile.columns[c][v] *= Broadcast(reciprocals_[c]);
       });
     });
   }
