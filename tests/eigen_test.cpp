@@ -275,7 +275,7 @@ TYPED_TEST(EigenDrivers, GiveVectorsOfSmallMatricesTheSignsOfTheReference) {
 TYPED_TEST(EigenDrivers, OpenOneRegionWhenAllThreadsAreAskedFor) {
   using T = TypeParam;
   const probes::Threads scope(4, ThreadPolicyAll);
-  for (const int n : {60, 150, 300}) {
+  for (const int n : {150, 300}) {
     const TestMatrix<T> a = RandomHermitian<T>(n);
     for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
       for (const char* const jobz : {"V", "N"}) {

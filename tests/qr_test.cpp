@@ -183,7 +183,7 @@ TYPED_TEST(Qr, NeedsNeitherMemoryNorThreads) {
     int m, n;
   };
   for (const Routine<TypeParam>& routine : kRoutines<TypeParam>) {
-    for (const auto [m, n] : {Shape{500, 50}, {150, 100}}) {  // the first one is a single panel
+    for (const auto [m, n] : {Shape{500, 50}, {150, 100}, {30, 700}}) {
       SCOPED_TRACE(testing::Message() << routine.name << ", " << m << " x " << n);
       const auto a = RandomMatrix<TypeParam>(m, n, m);
       const auto expected = Factor(routine, routine.reference, a);

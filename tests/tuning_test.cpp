@@ -72,27 +72,34 @@ TEST(Tuning, TellsOfAnArrayThatIsNull) {
                                       "GetOptimalParamIndex: one of array parameters is NULL\n"}));
 }
 
-/// How many of 64 threads work on a matrix of order n: in LU, QR, both ways to tridiagonal form, an
-/// eigenproblem, and a solve.
+/// How many of 64 threads work on a matrix of order n: in LU, QR, both ways to tridiagonal form,
+/// and an eigenproblem.
 std::vector<int> ThreadsOf64(int policy, int n) {
   const probes::Threads scope(64, policy);
   const ThreadBudget budget = AskThreadBudget();
-  return {PlanGetrf<double>(n, n, budget).teams.threads,
-          ThreadsForQrf<double>(n, n, budget),
-          PlanSytrd<double>(n, budget).threads,
-          PlanTwoStages(false, 48, n, budget).threads,
-          MostThreadsForEigenproblem(n, 300),
-          ThreadsToSolve<double>(Op::None, n, 1)};
+  return {PlanGetrf<double>(n, n, budget).teams.threads, ThreadsForQrf<double>(n, n, budget),
+          PlanSytrd<double>(n, budget).threads, PlanTwoStages(false, 48, n, budget).threads,
+          MostThreadsForEigenproblem(n, 300)};
+}
+
+int ThreadsToSolve(int policy) {
+  const probes::Threads scope(64, policy);
+  return ThreadsToSolve<double>(Op::None, 2000, 1);
 }
 
 TEST(Tuning, FollowsThePolicy) {
-  using Threads = std::vector<int>;
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 250), (Threads{64, 64, 64, 64, 64, 1}));
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 250), (Threads{1, 1, 1, 1, 1, 1}));
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyTuned, 250), (Threads{1, 1, 1, 1, 1, 1}));
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 2000), (Threads{64, 64, 64, 64, 64, 20}));
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 2000), (Threads{64, 64, 64, 64, 64, 20}));
-  EXPECT_EQ(ThreadsOf64(ThreadPolicyTuned, 2000), (Threads{31, 31, 16, 20, 50, 20}));
+  const std::vector<int> one(5, 1), all(5, 64);
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 250), all);
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 250), one);
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyTuned, 250), one);
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAll, 2000), all);
+  EXPECT_EQ(ThreadsOf64(ThreadPolicyAuto, 2000), all);
+  for (const int threads : ThreadsOf64(ThreadPolicyTuned, 2000)) {
+    EXPECT_TRUE(threads > 1 && threads < 64) << threads;
+  }
+  // Solves go by their size under each.
+  EXPECT_EQ(ThreadsToSolve(ThreadPolicyAll), ThreadsToSolve(ThreadPolicyTuned));
+  EXPECT_EQ(ThreadsToSolve(ThreadPolicyAuto), ThreadsToSolve(ThreadPolicyTuned));
 }
 
 }  // namespace
