@@ -284,7 +284,7 @@ class Compact {
 
 template <class T>
 int FactorCompact(const View<T>& a) {
-  constexpr int kFew = PerPrecision<T>(12, 12, 14, 16);
+  constexpr int kFew = kIsComplex<T> ? 14 : 16;
   if (a.rows <= kFew) return FactorUnblocked(a);
   return OnStack<T>(Compact<T>::RoomToFactor(a.rows), [&](T* room) {
     Compact<T> copy(a, room, false);
