@@ -275,14 +275,15 @@ TYPED_TEST(EigenDrivers, GiveVectorsOfSmallMatricesTheSignsOfTheReference) {
 TYPED_TEST(EigenDrivers, OpenOneRegionWhenAllThreadsAreAskedFor) {
   using T = TypeParam;
   const probes::Threads scope(4, ThreadPolicyAll);
-  for (const int n : {150, 300}) {
+  for (const int n : {60, 150, 300}) {
     const TestMatrix<T> a = RandomHermitian<T>(n);
     for (const Driver<T> driver : {Syev<T>, Syevd<T>}) {
       for (const char* const jobz : {"V", "N"}) {
+        const bool canBeShared = *jobz == 'V' || n > 100;
         const auto sizes = Query(driver, jobz, n);
         probes::TakeRegions();
         Solve(driver, jobz, "L", a, sizes);
-        EXPECT_EQ(probes::TakeRegions(), 1) << jobz << ", n = " << n;
+        EXPECT_EQ(probes::TakeRegions(), canBeShared) << jobz << ", n = " << n;
       }
     }
   }

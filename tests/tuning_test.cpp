@@ -79,7 +79,7 @@ std::vector<int> ThreadsOf64(int policy, int n) {
   const ThreadBudget budget = AskThreadBudget();
   return {PlanGetrf<double>(n, n, budget).teams.threads, ThreadsForQrf<double>(n, n, budget),
           PlanSytrd<double>(n, budget).threads, PlanTwoStages(false, 48, n, budget).threads,
-          MostThreadsForEigenproblem(n, 300)};
+          MostThreadsForEigenproblem(true, n, 300)};
 }
 
 int ThreadsToSolve(int policy) {

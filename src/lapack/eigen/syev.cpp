@@ -104,6 +104,7 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
   if (!CheckSyev(jobz, uplo, order, a, lda, w, work, lwork, rwork, info)) return;
   constexpr std::int64_t kVectorsInWork = TridiagonalVectors<T>::kVectorsInWork;
   const std::int64_t n = *order;
+  const bool wantsVectors = IsOneOf(jobz, "V");
   const Reduction plan = PlanReduction<T>(jobz, uplo, n);
   const std::int64_t optimum = std::max<std::int64_t>(
       1, kVectorsInWork * n + std::max(plan.reflectors + plan.work, 2 * n - 2));
@@ -112,11 +113,11 @@ void Syev(const char* jobz, const char* uplo, const int* order, T* a, const int*
   } else if (n == 1) {
     *w = std::real(*a);
     *work = kVectorsInWork;
-    if (IsOneOf(jobz, "V")) *a = 1;
+    if (wantsVectors) *a = 1;
   } else if (n > 1) {
-    const AloneIfShort scope(WorkOfEigenproblem<T>(n, IsOneOf(jobz, "V") ? 11.0 / 3 : 0));
-    const int smallestForSeveral = IsOneOf(jobz, "V") ? 100 : kLargestAlone<T> + 1;
-    InOneRegion(MostThreadsForEigenproblem(n, smallestForSeveral), [&] {
+    const AloneIfShort scope(WorkOfEigenproblem<T>(n, wantsVectors ? 11.0 / 3 : 0));
+    const int smallestForSeveral = wantsVectors ? 100 : kLargestAlone<T> + 1;
+    InOneRegion(MostThreadsForEigenproblem(wantsVectors, n, smallestForSeveral), [&] {
       *info = SolveByIteration(jobz, uplo, n, a, *lda, w, work, *lwork, rwork,
                                *lwork >= optimum ? plan : Reduction{.stages = 1});
     });

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "lapack/eigen/syev_values.h"
 #include "lapack/reduction/entries.h"
 #include "lapack/reduction/sytrd_2stage.h"
 #include "threads/threads.h"
@@ -21,10 +22,11 @@ int SyevPathSelect(bool wantsVectors, int n, int threads) {
 
 /// All members of the call's region meet after each piece of work: so each should have enough rows.
 /// A small call doesn't ask how many threads there are.
-int MostThreadsForEigenproblem(int n, int smallestForSeveral) {
+int MostThreadsForEigenproblem(bool wantsVectors, int n, int smallestForSeveral) {
   constexpr int kRowsOfThread = 40;
   const bool isForOne = n < smallestForSeveral;
-  if (isForOne && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
+  const bool canBeCut = wantsVectors || n >= kSmallestToShareValues;
+  if (isForOne && (!canBeCut || OrvGetThreadUsingPolicy() != ThreadPolicyAll)) return 1;
   return TunedThreadRule(AskThreadBudget(),
                          isForOne ? 1 : std::max(kMeasuredThreads, n / kRowsOfThread));
 }

@@ -14,7 +14,7 @@ template <class T>
 int SyevPathSelect(bool wantsVectors, int n, int threads);
 
 /// The most threads that an eigenproblem of order n is worth, if several pay from that order on.
-int MostThreadsForEigenproblem(int n, int smallestForSeveral);
+int MostThreadsForEigenproblem(bool wantsVectors, int n, int smallestForSeveral);
 
 /// How a matrix is reduced, and the room that takes.
 struct Reduction {

@@ -187,8 +187,8 @@ bool IsUnreduced(int n, const R* d, const R* e) {
 
 template <class R>
 int FindEigenvalues(int n, R* d, R* e) {
-  constexpr int kFewestThreads = 4, kLeastOrder = 100;
-  const int threads = n < kLeastOrder ? 1 : OrvGetMaxThreads();
+  constexpr int kFewestThreads = 4;
+  const int threads = n < kSmallestToShareValues ? 1 : OrvGetMaxThreads();
   if (threads >= kFewestThreads && IsUnreduced(n, d, e)) {
     const int cells = std::bit_ceil(static_cast<unsigned>(n));
     const Buffer<int> counts = AllocateBuffer<int>(cells);

@@ -192,7 +192,7 @@ void Syevd(const SyevdArguments<T>& x) {
   const Buffer<T> own = needsOwn ? AllocateBuffer<T>(best.work) : nullptr;
   const AloneIfShort scope(WorkOfEigenproblem<T>(n, wantsVectors ? 5.0 / 3 : 0));
   const int smallestForSeveral = wantsVectors ? 200 : kLargestAlone<T> + 1;
-  InOneRegion(MostThreadsForEigenproblem(n, smallestForSeveral), [&] {
+  InOneRegion(MostThreadsForEigenproblem(wantsVectors, n, smallestForSeveral), [&] {
     if (own) {
       SolveByDivideAndConquer(x, plan, own.get(), best.work);
     } else {

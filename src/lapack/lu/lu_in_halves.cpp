@@ -106,7 +106,8 @@ int FactorByTeam(const LuPanel<T>& matrix, int members) {
 
 template <class T>
 void Getrf2TeamEntry(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info) {
-  const int members = TeamForTall<T>(*m, *n, AskThreadBudget().threads);
+  const ThreadBudget budget = AskThreadBudget();
+  const int members = TunedThreadRule(budget, TeamForTall<T>(*m, *n, budget.threads));
   *info = FactorByTeam(LuPanel<T>{*m, *n, a, *lda, ipiv}, std::max(members, 1));
 }
 
