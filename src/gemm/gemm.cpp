@@ -76,7 +76,7 @@ void GemmPack(const GemmOperand<T, Which>& operand, T* packed) {
   const std::int64_t blockLines = Which == kPackedA ? RowsOfBlock<T>(lines, depth) : kPieceOfB;
   const std::int64_t blocksOfStep = (lines + blockLines - 1) / blockLines;
   const std::int64_t blocks = blocksOfStep * ((depth + kKc - 1) / kKc);
-  OnWorkers(blocks > 127 ? OrvGetMaxThreads() : 1, [&](int member, int members) {
+  OnWorkers(blocks > 127 ? AskThreads() : 1, [&](int member, int members) {
     const Range mine = Share(blocks, members, member);
     for (std::int64_t block = mine.begin; block < mine.end; ++block) {
       const std::int64_t line = block % blocksOfStep * blockLines;
@@ -93,7 +93,7 @@ template <class T>
 void GemmTeamDriver(const GemmProduct<T>& product) {
   const std::int64_t m = product.a.lines;
   const std::int64_t n = product.b.lines;
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   if (m > 31 && n > 31 && threads > 1 && !product.IsEmpty()) {
     const SharedProduct<T> shared(product, threads);
     return OnWorkers(threads, [&](int member, int members) { shared.Work(member, members); });

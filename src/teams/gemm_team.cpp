@@ -57,7 +57,7 @@ void GemmSliceThreaded(const char* transA, const char* transB, const int* m, con
                        const int* k, const T* alpha, const T* a, const int* lda, const T* b,
                        const int* ldb, const T* beta, T* c, const int* ldc) {
   OnFullTeam(
-      OrvGetMaxThreads(),
+      AskThreads(),
       [&](TeamBarrierArea*, const Team& team) {
         GemmSliceTeam(team, OpOf(transA), OpOf(transB), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta,
                       c, *ldc);
@@ -74,7 +74,7 @@ void GemmSplitKThreaded(const char* transA, const char* transB, const int* m, co
   const auto byBlas = [&] {
     fortran::gemm<T>(transA, transB, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 1, 1);
   };
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   const Buffer<T> room = AllocateBuffer<T>(std::int64_t{threads} * *m * *n);
   if (!room) return byBlas();
   const auto together = [&](TeamBarrierArea* barrier, const Team& team) {

@@ -41,7 +41,7 @@ template <class T>
 void TrmmSliceThreaded(const char* side, const char* uplo, const char* trans, const char* diag,
                        const int* m, const int* n, const T* alpha, const T* a, const int* lda, T* b,
                        const int* ldb) {
-  OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
+  OnWorkers(AskThreads(), [&](int member, int members) {
     TrmmSliceTeam(Team{members, member}, IsOneOf(side, "L") ? Side::Left : Side::Right,
                   TriangleOf(uplo), OpOf(trans),
                   IsOneOf(diag, "U") ? Diagonal::Unit : Diagonal::NonUnit, *m, *n, *alpha, a, *lda,
@@ -67,7 +67,7 @@ template <class T>
 void OmatcopySliceThreaded(const char* ordering, const char* trans, const int* rows,
                            const int* cols, const T* alpha, const T* a, const int* lda, T* b,
                            const int* ldb) {
-  OnWorkers(OrvGetMaxThreads(), [&](int member, int members) {
+  OnWorkers(AskThreads(), [&](int member, int members) {
     OmatcopySliceTeam(Team{members, member}, ordering, trans, *rows, *cols, *alpha, a, *lda, b,
                       *ldb);
   });

@@ -67,7 +67,7 @@ template <class T>
 void SymvThreaded(const char* uplo, const int* n, const T* alpha, const T* a, const int* lda,
                   const T* x, const int* incx, const T* beta, T* y, const int* incy) {
   const auto byBlas = [&] { fortran::symv<T>(uplo, n, alpha, a, lda, x, incx, beta, y, incy, 1); };
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   if (*n <= 4 * threads) return byBlas();
   const std::int64_t ldRoom = RoundUp(*n, kRowUnit<T>);
   const Buffer<T> room = AllocateBuffer<T>(threads * ldRoom);

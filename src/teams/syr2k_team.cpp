@@ -92,7 +92,7 @@ void Syr2kThreaded(const char* uplo, const char* trans, const int* n, const int*
   if (!roomForA || !roomForB) {
     return Syr2kByBlas(uplo, trans, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
   }
-  Syr2kTeam(OrvGetMaxThreads(), uplo, trans, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc,
+  Syr2kTeam(AskThreads(), uplo, trans, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc,
             roomForA.get(), roomForB.get());
 }
 

@@ -22,7 +22,7 @@ class Crew {
   /// large is left to one thread.
   template <class Work>
   void ShareColumns(bool isLarge, std::int64_t count, Work work) const {
-    Run(OrvGetMaxThreads(), isLarge, count, work);
+    Run(AskThreads(), isLarge, count, work);
   }
 
   /// The same for tiles, of which each is worth a thread: more threads than tiles are started only

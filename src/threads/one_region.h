@@ -86,7 +86,7 @@ class OneRegion final : public RegionOfCall {
 template <class Call>
 [[gnu::noinline]] void JoinRegionsOf(int mostThreads, const Call& call) {
   const bool isJoined = RegionOfCall::Current() != nullptr;
-  const int threads = isJoined ? 1 : std::min(mostThreads, OrvGetMaxThreads());
+  const int threads = isJoined ? 1 : std::min(mostThreads, AskThreads());
   if (threads == 1) return call();
   OneRegion region(threads);
   if (!region.IsAllocated()) return call();

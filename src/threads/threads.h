@@ -13,16 +13,17 @@
 
 namespace qlapack {
 
+/// How many threads a call may use: at least the one that calls. A service library of the program's
+/// own may tell anything.
+inline int AskThreads() { return std::max(OrvGetMaxThreads(), 1); }
+
 /// What a call may use, read once when it begins.
 struct ThreadBudget {
   int threads;
   int policy;  ///< a ThreadPolicy
 };
 
-inline ThreadBudget AskThreadBudget() {
-  const int threads = OrvGetMaxThreads();
-  return {threads, OrvGetThreadUsingPolicy()};
-}
+inline ThreadBudget AskThreadBudget() { return {AskThreads(), OrvGetThreadUsingPolicy()}; }
 
 /// So many threads pay wherever several do, as measured on as many cores. What is for more was
 /// found by simulation.
@@ -123,7 +124,7 @@ void OnWorkers(int threads, const Work& work) {
   // All threads of the call are in the region, though some may have nothing to do: GNU's OpenMP
   // runtime ends those that a region leaves out. To start them again for the next one, which may be
   // the BLAS's, takes milliseconds.
-#pragma omp parallel num_threads(std::max(threads, OrvGetMaxThreads()))
+#pragma omp parallel num_threads(std::max(threads, AskThreads()))
   {
     WorkAlone();
     const int count = std::min(threads, omp_get_num_threads());

@@ -376,7 +376,7 @@ int ThreadsToSolve(Op op, int n, int nrhs) {
   const double size = 1.0 * n * n * nrhs;
   const bool isNarrow = IsNarrow<T>(op, nrhs);
   if (isNarrow ? size * sizeof(T) <= kBytesWorthThreads : size <= kWorthThreads) return 1;
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   // Few columns take steps in which all threads meet: more would make them longer.
   return isNarrow ? std::min(threads, std::max(kMeasuredThreads, n / 100)) : threads;
 }

@@ -33,7 +33,7 @@ void ForEachColumn(Triangle triangle, std::int64_t n, std::int64_t lda, Copy cop
 int ThreadsToCopy(int n) {
   constexpr int kTooSmallToShare = 384;
   if (n <= kTooSmallToShare && OrvGetThreadUsingPolicy() != ThreadPolicyAll) return 1;
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   return n > kTooSmallToShare || n >= threads ? threads : 1;
 }
 

@@ -161,7 +161,7 @@ void Stedc(const char* compz, const int* n, R* d, R* e, R* z, const int* ldz, R*
     if (*n == 1) *z = 1;  // for "V", too
   } else {
     constexpr int kSmallestDivided = 200;
-    const int threads = *n < kSmallestDivided ? 1 : OrvGetMaxThreads();
+    const int threads = *n < kSmallestDivided ? 1 : AskThreads();
     *info = SolveInBlocks(compz, *n, d, e, z, *ldz, work, iwork, threads);
   }
   const StedcSizes least = SizesForStedc(compz, *n);

@@ -48,8 +48,7 @@ std::optional<Reduction> PlanTwoStageReduction(const char* jobz, const char* upl
 template <class T>
 Reduction PlanReduction(const char* jobz, const char* uplo, int n) {
   constexpr int kSmallestForTwoStages = 4000;  // below, a call needn't ask for the threads
-  if (n >= kSmallestForTwoStages &&
-      SyevPathSelect<T>(IsOneOf(jobz, "V"), n, OrvGetMaxThreads()) == 2) {
+  if (n >= kSmallestForTwoStages && SyevPathSelect<T>(IsOneOf(jobz, "V"), n, AskThreads()) == 2) {
     if (const auto plan = PlanTwoStageReduction<T>(jobz, uplo, n)) return *plan;
   }
   T unused = 0, work = 0;

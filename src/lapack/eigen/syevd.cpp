@@ -106,7 +106,7 @@ int SolveWithVectors(const SyevdArguments<T>& x, const TridiagonalVectors<T>& t,
   if constexpr (kIsComplex<T>) {
     R* const vectors = t.e + n;
     solve(vectors, *x.lrwork - n - n * n);
-    OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
+    OnWorkers(ThreadsToMove(n, AskThreads()), [&](int member, int members) {
       const Range mine = Share(n * n, members, member);
       std::copy(vectors + mine.begin, vectors + mine.end, z + mine.begin);
     });

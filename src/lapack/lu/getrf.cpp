@@ -85,7 +85,7 @@ void Getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* inf
   const bool isTiny = std::max(*m, *n) <= kTiny;
   const ThreadBudget budget = isTiny ? ThreadBudget{1, ThreadPolicyTuned} : AskThreadBudget();
   // Of all that a plan by blocks is made of, only the thread count comes from outside.
-  if (budget.threads <= 0 && !IsTall(*m, *n)) {
+  if (budget.threads == 1 && !isTiny && !IsTall(*m, *n) && OrvGetMaxThreads() < 1) {
     OrvInform("GETRF_ORV_THREAD: ilaenv returned invalid parameter, getrf netlib will be used");
   }
   if (*m > 1) {

@@ -45,14 +45,14 @@ void ForTriangle(Triangle triangle, int n, T* a, std::int64_t lda, int member, i
 
 int ThreadsToScale(int n) {
   constexpr int kSmallestScaled = 1000;
-  return n < kSmallestScaled ? 1 : OrvGetMaxThreads();
+  return n < kSmallestScaled ? 1 : AskThreads();
 }
 
 }  // namespace
 
 template <class T>
 void CopyMatrix(const Operand<T>& a, const View<T>& c) {
-  OnWorkers(ThreadsToMove(a.rows, OrvGetMaxThreads()), [&](int member, int members) {
+  OnWorkers(ThreadsToMove(a.rows, AskThreads()), [&](int member, int members) {
     const Range mine = Share(a.columns, members, member);
     for (std::int64_t j = mine.begin; j < mine.end; ++j) {
       std::copy_n(a.data + j * a.ld, a.rows, c.data + j * c.ld);
@@ -62,7 +62,7 @@ void CopyMatrix(const Operand<T>& a, const View<T>& c) {
 
 template <class T>
 void ReverseRows(const View<T>& a) {
-  OnWorkers(ThreadsToMove(a.rows, OrvGetMaxThreads()), [&](int member, int members) {
+  OnWorkers(ThreadsToMove(a.rows, AskThreads()), [&](int member, int members) {
     const Range mine = Share(a.columns, members, member);
     for (std::int64_t j = mine.begin; j < mine.end; ++j) {
       std::reverse(a.data + j * a.ld, a.data + j * a.ld + a.rows);
@@ -99,7 +99,7 @@ void ScaleTriangle(Triangle triangle, int n, T* a, int lda, Real<T> factor) {
 template <class T>
 void ReverseUpperTriangle(int n, T* a, int lda) {
   constexpr int kStripe = 32;  // the images of its columns share cache lines
-  OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
+  OnWorkers(ThreadsToMove(n, AskThreads()), [&](int member, int members) {
     for (std::int64_t j = 0; j < n; ++j) {
       if (j / kStripe % members != member) continue;
       for (std::int64_t i = 0; i <= std::min(j, n - 1 - j); ++i) {

@@ -13,7 +13,7 @@ namespace {
 /// first or the last row and column of Q are those of the identity. Every thread moves some rows.
 template <class T>
 void MoveReflectors(Triangle triangle, std::int64_t n, T* a, std::int64_t lda) {
-  OnWorkers(ThreadsToMove(n, OrvGetMaxThreads()), [&](int member, int members) {
+  OnWorkers(ThreadsToMove(n, AskThreads()), [&](int member, int members) {
     const Range rows = ShareInUnits(n, 128 / sizeof(T), members, member);
     const auto copy = [&](std::int64_t begin, std::int64_t end, std::int64_t from,
                           std::int64_t to) {

@@ -332,7 +332,7 @@ void FormFirstFactor(const View<T>& a, int band, const T* tau, const View<T>& q,
 template <class T>
 void Sy2sbEntry(const char* vect, const char* uplo, int n, int kd, T* a, int lda, T* ab, int ldab,
                 T* tau, T* work, int lwork, T* qout, int ldqout, int* info) {
-  const int threads = OrvGetMaxThreads();
+  const int threads = AskThreads();
   *info = 0;
   *work =
       WorkspaceAnswer<T>(lwork != -1 && IsBandAlready(n, kd) ? 1 : Sy2sbWorkspace(n, kd, threads));

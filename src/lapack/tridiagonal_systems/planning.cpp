@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "frame/tuning.h"
-#include "service/service.h"
+#include "threads/threads.h"
 
 namespace qlapack {
 namespace {
@@ -23,17 +23,17 @@ RowPlan PlanRows(int n, int columns, int bytesPerRow) {
 int ThreadsFor(std::int64_t rows, const std::array<int, 4>& limits) {
   const UpTo<int> mostThreads[] = {
       {limits[0], 1}, {limits[1], 8}, {limits[2], 12}, {limits[3], 24}, {kAnySize, kEveryThread}};
-  return std::min(SettingFor(mostThreads, rows), std::max(OrvGetMaxThreads(), 1));
+  return std::min(SettingFor(mostThreads, rows), AskThreads());
 }
 
 int ThreadsForColumns(int n, int columns) {
-  return IsSmall(n, columns) ? 1 : std::min(OrvGetMaxThreads(), columns);
+  return IsSmall(n, columns) ? 1 : std::min(AskThreads(), columns);
 }
 
 ColumnPlan PlanColumns(int n, int nrhs, int bytesPerStep, int bytesPerElement) {
   // Many columns left over are as well taken whole.
   const auto areFewFor = [](int columns, int threads) { return columns <= 0.67 * threads; };
-  const int left = nrhs % std::max(OrvGetMaxThreads(), 1);
+  const int left = nrhs % AskThreads();
   const RowPlan rows = PlanRows(n, left, bytesPerStep + left * bytesPerElement);
   const int whole = rows.threads > 1 && areFewFor(left, rows.threads) ? nrhs - left : nrhs;
   return {ThreadsForColumns(n, whole), whole, rows};

@@ -1,20 +1,39 @@
-// ?GETRF when the thread count that the service library gives is of no use.
+// The routines when the service library's thread count is of no use. Programs may bring their own.
 #include <gtest/gtest.h>
 #include <omp.h>
 
 #include <limits>
 
 #include "support/blas.h"
+#include "support/every_routine.h"
 #include "support/matrices.h"
 #include "support/probes.h"
 
 static int threads;
 
-/// Takes the place of the service library's answer.
+/// The program's own.
 int OrvGetMaxThreads() { return threads; }
 
 namespace qlapack {
 namespace {
+
+TEST(ThreadCount, BelowOneIsOne) {
+  for (const auto& [name, call] : EveryRoutine<double>()) {
+    for (const int n : {40, 300}) {
+      threads = 1;
+      const Operands<double> start(n);
+      Operands<double> expected = start;
+      call(expected);
+      for (const int few : {0, -3}) {
+        threads = few;
+        Operands<double> x = start;
+        call(x);
+        EXPECT_EQ(x.Results(), expected.Results()) << name << ", n = " << n << ", threads " << few;
+      }
+    }
+  }
+  probes::TakeMessages();
+}
 
 using T = std::complex<double>;
 
@@ -34,7 +53,7 @@ TestMatrix<T> Product(const TestMatrix<T>& factors, const std::vector<int>& ipiv
   return product;
 }
 
-TEST(GetrfBudget, MayBeMoreThanTheRegionGets) {
+TEST(ThreadCount, MayBeMoreThanTheRegionGets) {
   threads = 48;
   constexpr int n = 450;  // large enough for several threads
   const TestMatrix<T> a = RandomMatrix<T>(n, n, n);
@@ -52,7 +71,7 @@ TEST(GetrfBudget, MayBeMoreThanTheRegionGets) {
   }
 }
 
-TEST(GetrfBudget, OfNothingLeavesTheWorkToTheCallingThread) {
+TEST(ThreadCount, BelowOneIsReportedByGetrf) {
   threads = 0;
   constexpr int n = 20;
   for (const int m : {n, 1000}) {
