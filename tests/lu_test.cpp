@@ -13,6 +13,7 @@
 #include "lapack/lu/getrf_tuning.h"
 #include "lapack/lu/getrs.h"
 #include "lapack/lu/lu_by_blocks.h"
+#include "lapack/lu/small_lu.h"
 #include "qlapack.h"
 #include "support/blas.h"
 #include "support/matrices.h"
@@ -164,6 +165,27 @@ TYPED_TEST(Lu, GivesTheSameBitsInEveryRun) {
       EXPECT_EQ(info, 0);
     });
   }
+}
+
+/// Rounding decides whether a singular matrix gets a zero pivot. With two equal columns it often
+/// does, unless products are fused with sums.
+template <class T>
+void CheckSmallFactorsByLoops() {
+  for (int n = 2; n <= kSmallOrder<T>; ++n) {
+    TestMatrix<T> a = RandomMatrix<T>(n, n, n);
+    std::copy_n(&a(0, 0), n, &a(0, n - 1));
+    TestMatrix<T> expected = a;
+    std::vector<int> ipiv(n), expectedIpiv(n);
+    const int info = FactorSmall<T>({n, n, a.data.data(), n, ipiv.data()});
+    EXPECT_EQ(info, FactorLuByLoops<T>({n, n, expected.data.data(), n, expectedIpiv.data()}));
+    EXPECT_EQ(ipiv, expectedIpiv);
+    EXPECT_EQ(a.data, expected.data) << "n = " << n;
+  }
+}
+
+TEST(Lu, GetrfGivesSmallRealMatricesTheFactorsOfPlainLoops) {
+  CheckSmallFactorsByLoops<float>();
+  CheckSmallFactorsByLoops<double>();
 }
 
 TYPED_TEST(Lu, LeavesSmallMatricesToTheCallingThread) {

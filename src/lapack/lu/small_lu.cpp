@@ -119,7 +119,8 @@ class SmallLu {
   }
 
   /// Turns x, which is column j, into one of L, and takes multiples of it from the columns behind.
-  /// Then x is the next one.
+  /// Then x is the next one. Products are rounded before they meet A: with equal columns, a fused
+  /// operation would leave their errors where the second one has to become zero.
   void Eliminate(int j, int row, T scale, Column& x) {
     const ::qlapack::Factor<T> minusScale(-scale);
     Addend<T> minus[Vectors];
@@ -135,7 +136,7 @@ class SmallLu {
       *u = *At(row, k);
       const ::qlapack::Factor<T> factor(*u);
       Unroll<Vectors>([&](auto v) {
-        y[v] = minus[v].AddTo(LoadElements(At(v * kEach, k)), factor);
+        y[v] = LoadElements(At(v * kEach, k)) + minus[v].Times(factor);
         StoreElements(At(v * kEach, k), y[v]);
       });
     };
