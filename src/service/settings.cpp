@@ -5,23 +5,27 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 
 #include "service/alone.h"
 #include "service/service.h"
 
-/// What the compiler makes of `#pragma omp critical`.
+// What g++ makes of `#pragma omp critical`, and clang of `#pragma omp parallel`.
 extern "C" void GOMP_critical_start();
+extern "C" [[gnu::weak]] void __kmpc_fork_call();
 
 namespace {
 
-/// Whether the process's OpenMP functions are those of GNU's runtime. A function whose address a
-/// program takes may seem to be the program's own: so this asks for one that only compilers name.
-const bool isRuntimeGnu = [] {
-  Dl_info library;
-  return dladdr(reinterpret_cast<void*>(&GOMP_critical_start), &library) &&
-         std::strstr(library.dli_fname, "libgomp");
-}();
+const void* FileOf(void (*function)()) {
+  Dl_info file = {};
+  return dladdr(reinterpret_cast<void*>(function), &file) ? file.dli_fbase : nullptr;
+}
+
+/// Whether the process's OpenMP functions are those of GNU's runtime. The file that has them tells
+/// nothing by its name, for it may be the program. But only other runtimes also serve clang.
+/// A function whose address a program takes may seem to be the program's own: so this asks for two
+/// that only compilers name.
+const bool isRuntimeGnu =
+    __kmpc_fork_call == nullptr || FileOf(GOMP_critical_start) != FileOf(__kmpc_fork_call);
 
 /// In a process that was forked from one with several threads only the calling one is left. GNU's
 /// OpenMP runtime doesn't know that: in the next region, be it the BLAS's, it would wait for the

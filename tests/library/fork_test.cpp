@@ -29,6 +29,7 @@ bool SolvesEquations() {
 // The child doesn't have the threads of its parent, and the OpenMP runtime waits for them.
 TEST(Fork, LeavesTheChildOneThreadIfTheParentHadMore) {
   void (*volatile setThreads)(int) = &omp_set_num_threads;  // from now on it seems to be ours
+#pragma omp critical  // needs more of the runtime where that is a part of the program
   setThreads(omp_get_max_threads());
   EXPECT_EXIT(EndChild(OrvGetMaxThreads() == omp_get_max_threads() && SolvesEquations()),
               testing::ExitedWithCode(0), "");
