@@ -83,7 +83,7 @@ class Bisection {
   void FindValues(int cells, int* counts, R* values, SharedSteps& batches, int threads) {
     cells_ = cells;
     counts_ = counts;
-    OnWorkers(threads, [&](int member, int members) {
+    OnWorkers(std::min(threads, Batches(cells)), [&](int member, int members) {
       const WithInfinities scope;
       auto next = batches.For(member, members);
       next([&](int batch) { CountBatch(batch * kBatch<R>); });
@@ -188,7 +188,7 @@ bool IsUnreduced(int n, const R* d, const R* e) {
 template <class R>
 int FindEigenvalues(int n, R* d, R* e) {
   constexpr int kFewestThreads = 4;
-  const int threads = n < kSmallestToShareValues ? 1 : OrvGetMaxThreads();
+  const int threads = n < kSmallestToShareValues ? 1 : AskThreads();
   if (threads >= kFewestThreads && IsUnreduced(n, d, e)) {
     const int cells = std::bit_ceil(static_cast<unsigned>(n));
     const Buffer<int> counts = AllocateBuffer<int>(cells);
