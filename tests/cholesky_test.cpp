@@ -246,6 +246,24 @@ TYPED_TEST(Cholesky, PotrfTakesAnInfiniteEntryOfTheDiagonal) {
   }
 }
 
+// Some programs look by how much a matrix misses being positive definite.
+TYPED_TEST(Cholesky, PotrfLeavesThePivotThatIsNotPositive) {
+  using T = TypeParam;
+  const probes::Threads scope(4);
+  for (const int n : {10, 17, 40, 131, 350}) {
+    for (const Triangle triangle : kTriangles) {
+      TestMatrix<T> a = RandomPositiveDefinite<T>(n, n);
+      const int i = n - 3;
+      a(i, i) = -1;
+      TestMatrix<T> expected = a;
+      EXPECT_EQ(ReferencePotrf(triangle, n, expected.data.data(), n), i + 1);
+      EXPECT_EQ(lapack::Potrf(triangle, n, a.data.data(), n), i + 1);
+      EXPECT_LE(Difference<T>({a(i, i)}, {expected(i, i)}), kRounding)
+          << char(triangle) << ", n = " << n;
+    }
+  }
+}
+
 TYPED_TEST(Cholesky, SmallCallsStartNoThreads) {
   const probes::Threads scope(8);
   const int n = 50, one = 1;

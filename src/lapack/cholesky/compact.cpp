@@ -166,7 +166,10 @@ class Compact {
             tile, [&](auto k) { return Factor<T>::template Of<c % kEach>(factors[k][kFirst]); });
       });
       const R pivot = x[kFirst][c % kEach * kParts<T>];
-      if (!(pivot > 0)) return false;
+      if (!(pivot > 0)) {
+        l_[j + c][j + c] = pivot;  // callers may look at it there
+        return false;
+      }
       const R root = std::sqrt(pivot);
       reciprocals_[c] = 1 / root;
       // What is stored is what the others are reduced by: the errors of both cancel out.
