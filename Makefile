@@ -19,6 +19,13 @@ build = cmake --preset native -DQLAPACK_ARCH=$(MARCH) >/dev/null && \
         cmake --build --preset native --target $(1)
 
 .PHONY: demo bench tune timeline test sanitize install clean
+.NOTPARALLEL:  # two installations of packages would collide, and the builds use all cores
+
+# What root builds belongs to the owner of the folder, who could build no more otherwise.
+ifeq ($(shell id -u),0)
+SHELL := bash
+.SHELLFLAGS := -c 'trap "chown -fR --reference=. build" EXIT; eval "$$0"'
+endif
 
 demo: setup-native
 	@$(call build,qlapack-bench)
@@ -28,7 +35,7 @@ bench tune timeline: setup-native
 	@$(call build,qlapack-$@)
 	@build/native/bin/qlapack-$@ $(ARGS)
 
-test: $(TARGETS:%=test-%)
+test: $(TARGETS:%=setup-%) $(TARGETS:%=test-%)  # all packages first, as they may need a password
 sanitize: test-asan test-tsan
 
 test-%: setup-%
@@ -39,7 +46,6 @@ test-%: setup-%
 install: setup-build
 	@$(call build,qlapack)
 	@cmake --install build/native --prefix "$$PREFIX"
-	@[ "$$(id -u)" -ne 0 ] || chown -R --reference=. build  # or the owner could build no more
 
 setup-aarch64 setup-aarch64-sve:
 	@tools/setup.sh cross
