@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -132,7 +133,9 @@ pid_t StartProcess(const char* work, const Case& what, const Library& library, i
   if (child != 0) return child;
   GetOutOfTheCrowd();
   dup2(output, STDOUT_FILENO);
-  setenv("LD_PRELOAD", (library.path + ":" + what.behind).c_str(), 1);
+  const std::filesystem::path path = library.path;  // In the list it would end at a space.
+  std::filesystem::current_path(path.parent_path());
+  setenv("LD_PRELOAD", ("./" + path.filename().string() + ":" + what.behind).c_str(), 1);
   setenv("OMP_NUM_THREADS", std::to_string(what.threads).c_str(), 1);
   const std::string program = OwnPath();
   execl(program.c_str(), program.c_str(), work, what.routine.c_str(), what.size.Text().c_str(),

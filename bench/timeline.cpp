@@ -152,6 +152,10 @@ void Tabulate(const Picture& picture, double end) {
 }
 
 int Show(const std::string& name, const Shape& size) {
+  if (Routines().count(name)) {
+    std::fprintf(stderr, "'%s' lacks the letter of a precision: s, d, c or z\n", name.c_str());
+    return 1;
+  }
   const auto routine = Routines().find(name.substr(1));
   if (routine == Routines().end() || !routine->second.byPrecision.count(name[0])) {
     std::fprintf(stderr, "no routine '%s' here\n", name.c_str());

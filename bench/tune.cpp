@@ -2,6 +2,7 @@
 // threads: the way to the settings in src/**/*_tuning.cpp for a new machine.
 
 #include <cctype>
+#include <cmath>
 #include <cstdio>
 #include <limits>
 #include <map>
@@ -247,10 +248,14 @@ void Tune(const std::string& name, int n, int threads) {
   Matrix<T> start = {n, RandomNumbers<T>(std::int64_t{n} * n)};
   routine.prepare(start);
   const Timed best = FindBest(routine, start, threads);
-  std::printf("%c%-6s %6d %7d %9.3f ", std::tolower(ElementTraits<T>::kLetter), name.c_str(), n,
-              threads, 1e3 * best.seconds);
-  for (const Setting& setting : routine.settings) {
-    std::printf("  %s %d", setting.name, best.plan.*setting.value);
+  std::printf("%c%-6s %6d %7d ", std::tolower(ElementTraits<T>::kLetter), name.c_str(), n, threads);
+  if (std::isinf(best.seconds)) {
+    std::printf("%9s   too small for blocks", "-");
+  } else {
+    std::printf("%9.3f ", 1e3 * best.seconds);
+    for (const Setting& setting : routine.settings) {
+      std::printf("  %s %d", setting.name, best.plan.*setting.value);
+    }
   }
   std::printf("\n");
   std::fflush(stdout);
