@@ -32,6 +32,9 @@ TYPED_TEST_SUITE(HardData, Precisions);
 /// What the tests' own sums add is most of it. Faults show with thousands of units.
 constexpr double kMost = 100;
 
+/// Many of the matrices are singular, but rounding seldom leaves the zero that tells.
+constexpr int kMostSingular = 3;
+
 /// A matrix, and the sizes in which the errors of its elements are counted.
 template <class T>
 struct Sized {
@@ -92,13 +95,15 @@ void ForSomeMatrices(const Check& check) {
 
 TYPED_TEST(HardData, HasLuFactorsInversesAndSolutions) {
   using T = TypeParam;
-  ForSomeMatrices([](int n, unsigned seed) {
+  int singular = 0;
+  ForSomeMatrices([&](int n, unsigned seed) {
     TestMatrix<T> a = HardMatrix<T>::Make(n, n, seed), u = a, l = Identity<T>(n);
     std::vector<int> pivots(n);
     int info = 99;
     PerPrecision<T>(sgetrf_, dgetrf_, cgetrf_, zgetrf_)(&n, &n, u.data.data(), &n, pivots.data(),
                                                         &info);
-    if (info > 0) return;          // singular, up to rounding
+    singular += info > 0;
+    if (info > 0) return;
     for (int j = 0; j < n; ++j) {  // from here on A has its pivots on the diagonal
       for (int i = 0; i < n; ++i) std::swap(a(i, j), a(pivots[i] - 1, j));
     }
@@ -123,6 +128,7 @@ TYPED_TEST(HardData, HasLuFactorsInversesAndSolutions) {
     EXPECT_EQ(info, 0);
     EXPECT_LE(ErrorOfProduct<T>(factored, x, b), kMost);
   });
+  EXPECT_LE(singular, kMostSingular);
 }
 
 TYPED_TEST(HardData, HasCholeskyFactorsAndSolutions) {
@@ -153,7 +159,6 @@ TYPED_TEST(HardData, HasCholeskyFactorsAndSolutions) {
   });
 }
 
-/// Where an exact solution exists, QR finds one that is as good, whatever the columns are.
 /// The errors of two triangles meet here, so some are larger than others; but a triangle inverted
 /// in the wrong order gives millions of units.
 TYPED_TEST(HardData, HasInversesOfPositiveDefiniteMatrices) {
@@ -185,9 +190,11 @@ TYPED_TEST(HardData, HasInversesOfPositiveDefiniteMatrices) {
   });
 }
 
+/// Where an exact solution exists, QR finds one that is as good, whatever the columns are.
 TYPED_TEST(HardData, HasLeastSquaresSolutions) {
   using T = TypeParam;
-  ForSomeMatrices([](int n, unsigned seed) {
+  int singular = 0;
+  ForSomeMatrices([&](int n, unsigned seed) {
     const int m = 600 + 10 * n, columns = 2 + seed % 12, one = 1, length = 64 * m;
     const TestMatrix<T> a = HardMatrix<T>::Make(m, columns, seed);
     TestMatrix<T> x(columns, 1, columns, T(1)), factors = a;
@@ -197,6 +204,7 @@ TYPED_TEST(HardData, HasLeastSquaresSolutions) {
     int info = 99;
     fortran::gels<T>("N", &m, &columns, &one, factors.data.data(), &m, b.data.data(), &m,
                      work.data(), &length, &info, 1);
+    singular += info > 0;
     if (info > 0) return;
     std::copy_n(b.data.begin(), columns, x.data.begin());
     double squares = 0, size = 0;
@@ -209,6 +217,7 @@ TYPED_TEST(HardData, HasLeastSquaresSolutions) {
     }
     EXPECT_LE(std::sqrt(squares) / size / std::numeric_limits<Real<T>>::epsilon(), kMost);
   });
+  EXPECT_LE(singular, kMostSingular);
 }
 
 }  // namespace

@@ -155,12 +155,20 @@ TYPED_TEST(Householder, GradedColumnsKeepTheirReflectors) {
   }
 }
 
+/// Columns that depend on those before them, but for very little, take a second pass.
 TYPED_TEST(Householder, PanelsDontWaitForLateMembers) {
   constexpr int kMembers = 3;
-  const auto a = RandomMatrix<TypeParam>(700, 20, 700);
-  const auto expected = ByShares(a, kMembers);
-  for (int late = 0; late < kMembers; ++late) {
-    EXPECT_TRUE(HasSameBits(ByShares(a, kMembers, late).a, expected.a));
+  const auto random = RandomMatrix<TypeParam>(700, 20, 700);
+  auto nearlyDependent = random;
+  const Real<TypeParam> little = std::is_same_v<Real<TypeParam>, float> ? 1e-14 : 1e-150;
+  for (int j = 0; j < 20; ++j) {
+    for (int i = 4; i < 700; ++i) nearlyDependent(i, j) *= little;
+  }
+  for (const auto& a : {random, nearlyDependent}) {
+    const auto expected = ByShares(a, kMembers);
+    for (int late = 0; late < kMembers; ++late) {
+      EXPECT_TRUE(HasSameBits(ByShares(a, kMembers, late).a, expected.a));
+    }
   }
 }
 

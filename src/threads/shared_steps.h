@@ -15,7 +15,8 @@ namespace qlapack {
 ///       next([&](int share) { ... });
 ///     });
 ///
-/// Whoever does a share has to find all that it needs in shared memory.
+/// Whoever does a share has to find all that it needs in shared memory. How many steps there are
+/// may follow from data, if these stay as they are until all members have gone by.
 class SharedSteps {
  public:
   explicit SharedSteps(int shares)
