@@ -14,18 +14,15 @@ export PREFIX ?= /usr/local
 MARCH ?= native
 TARGETS := native $(if $(filter aarch64,$(shell uname -m)),,aarch64)
 
+# What root builds belongs to the owner of the folder, who could build no more otherwise.
+owned = trap '[ "$$(id -u)" -ne 0 ] || chown -fR --reference=. build' EXIT INT;
+
 # $(call build,TARGET)
-build = cmake --preset native -DQLAPACK_ARCH=$(MARCH) >/dev/null && \
+build = $(owned) cmake --preset native -DQLAPACK_ARCH=$(MARCH) >/dev/null && \
         cmake --build --preset native --target $(1)
 
 .PHONY: demo bench tune timeline test sanitize install clean
 .NOTPARALLEL:  # two installations of packages would collide, and the builds use all cores
-
-# What root builds belongs to the owner of the folder, who could build no more otherwise.
-ifeq ($(shell id -u),0)
-SHELL := bash
-.SHELLFLAGS := -c 'trap "chown -fR --reference=. build" EXIT; eval "$$0"'
-endif
 
 demo: setup-native
 	@$(call build,qlapack-bench)
@@ -39,13 +36,11 @@ test: $(TARGETS:%=setup-%) $(TARGETS:%=test-%)  # all packages first, as they ma
 sanitize: test-asan test-tsan
 
 test-%: setup-%
-	@cmake --preset $* >/dev/null
-	@cmake --build --preset $*
-	ctest --preset $* -j $$(nproc)
+	@$(owned) cmake --preset $* >/dev/null && cmake --build --preset $*
+	@$(owned) ctest --preset $* -j $$(nproc)
 
 install: setup-build
-	@$(call build,qlapack)
-	@cmake --install build/native --prefix "$$PREFIX"
+	@$(call build,qlapack) && cmake --install build/native --prefix "$$PREFIX"
 
 setup-aarch64 setup-aarch64-sve:
 	@tools/setup.sh cross
